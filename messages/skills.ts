@@ -38,8 +38,6 @@ export interface TypeStep {
   t: 'type'
   el: StepTarget
   value?: string
-  /** What stands in braces there, as in "Hello {Name}", is the user's own text. */
-  isLiteral?: true
   param?: string
   /** The text comes before or after what the field holds by then. */
   adds?: 'before' | 'after'

@@ -63,8 +63,10 @@ test('a text that is not asked for stays as it was typed, whatever it has in com
   ]
   for (const [asked, value] of cases) {
     const steps = [asked, value].map(each => ({ t: 'type', el, value: each }))
-    const [, fixed] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Who'][index] })))
-    assert.equal((withValues(fixed!, { Who: 'Chur' }) as TypeStep).value, value)
+    const kept = keptSteps(steps.map((step, index) => ({ step, askFor: ['Who'][index] })))
+    const [, fixed] = kept
+    const [name = ''] = askedNames(kept)
+    assert.equal((withValues(fixed!, { [name]: 'Chur' }) as TypeStep).value, value)
     assert.equal((fixed as TypeStep).mentions, undefined)
   }
   // As older skills have it.

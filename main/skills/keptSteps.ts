@@ -163,14 +163,19 @@ function withMentions(step: SkillStep, asked: readonly Asked[]): SkillStep {
   return { ...step, ...(mentioned.length > 0 && { mentions }) }
 }
 
-/** Gives each value that is asked for a name of its own: a van goes from one "City" to another. */
-function nameOnce() {
+/**
+ * Gives each value that is asked for a name of its own: a van goes from one "City" to another, and "{Name}" in the text of a
+ * campaign stands for each reader's.
+ */
+function nameOnce(sent: unknown) {
   const taken = new Set<string>()
+  const said = JSON.stringify(sent)
+  const isTaken = (name: string) => taken.has(name) || said.includes(`{${JSON.stringify(name).slice(1, -1)}`)
   return (step: SkillStep): SkillStep => {
     const name = askedName(step)
     if (!name) return step
     let param = name
-    for (let count = 2; taken.has(param); count++) param = `${name.slice(0, NAME_LENGTH)} (${count})`
+    for (let count = 2; isTaken(param); count++) param = `${name.slice(0, NAME_LENGTH)} (${count})`
     taken.add(param)
     return { ...step, param } as SkillStep
   }
@@ -178,7 +183,7 @@ function nameOnce() {
 
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
-  const withOwnName = nameOnce()
+  const withOwnName = nameOnce(sent)
   const steps = sent.flatMap(({ step, askFor }) => {
     const kept = cleanStep(step, askFor)
     const recorded = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''

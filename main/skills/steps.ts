@@ -85,10 +85,7 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
   const form = typeof sent.besidePassword === 'boolean' && { besidePassword: sent.besidePassword }
   if (sent.sensitive) return { t, el, sensitive: true, param: textOf(sent.param || 'Code', 60), ...form }
   const param = typeof askFor === 'string' ? textOf(askFor.trim(), 60) : ''
-  const written = textOf(value, TYPED_LENGTH)
-  const typed = param
-    ? { param }
-    : { value: written, ...(written.includes('{') && { isLiteral: true as const }) }
+  const typed = param ? { param } : { value: textOf(value, TYPED_LENGTH) }
   // Who is asked for the text gives the whole of it, but not of what others have written there.
   const isOver = typeof over === 'string' && (over === '' || !param)
   return {
@@ -155,14 +152,14 @@ export const linesOfValue = ([name, value]: [name: string, value: string]): [str
     ])
     .filter(([, line]) => line !== '')
 
-/** A step as it is in a run with these values. A text that the user has typed stays as it is. */
+/** A step as it is in a run with these values. */
 export function withValues(step: SkillStep, given: SkillValues): SkillStep {
   const values = { ...Object.fromEntries(Object.entries(given).flatMap(linesOfValue)), ...given }
   const fillIn = (text: string) =>
     text.replace(/\{([^{}]+)\}/g, (all, name) => (Object.hasOwn(values, name) ? values[name]! : all))
   const filled = withTexts(step, fillIn)
-  // Older skills have such names in their texts, too.
-  if (filled.t !== 'type' || filled.value === undefined || filled.isLiteral) return filled
+  // Only older skills have such names there.
+  if (filled.t !== 'type' || filled.value === undefined) return filled
   return { ...filled, value: fillIn(filled.value) }
 }
 
