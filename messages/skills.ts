@@ -20,6 +20,8 @@ export const TARGET_FIELDS = [
   'up',
   /** The titles above its row, or all that is written above a day, one a line. */
   'group',
+  /** "yes" where the page has no other control like it: its titles tell only what the page is about. */
+  'alone',
   /** Where the link leads that holds the row's name, if no other row has it. */
   'thing',
   /** Where a row has several such elements: this one's place in it. "first": only its number or date told the first row. */
@@ -29,6 +31,9 @@ export const TARGET_FIELDS = [
   /** Of the suggestions for a text that is asked each time, the one that was chosen is known by this beginning of a word. */
   'chosenFor',
 ] as const
+
+/** Stands in a title for the number of what the task itself has made, which has another one each time. */
+export const NEW_NUMBER = '{number}'
 
 /** What is known of an element, to find it again after its page has changed. No field is empty. */
 export type StepTarget = { tag: string } & Partial<Record<(typeof TARGET_FIELDS)[number], string>>

@@ -1,6 +1,6 @@
 import { oneLine } from '../../ext/cleanText.ts'
 import { isDate, isMonth } from '../../ext/passingTexts.ts'
-import type { StepTarget } from '../../messages/skills.ts'
+import { NEW_NUMBER, type StepTarget } from '../../messages/skills.ts'
 import {
   hasPeers,
   isAction,
@@ -32,7 +32,7 @@ import {
  * behind its name. Where only those tell the row from another, they must be the same, too. Where no row says it, or
  * more than one, the agent takes over.
  */
-type RowMarks = Pick<StepTarget, 'row' | 'up' | 'group' | 'spot' | 'thing'>
+type RowMarks = Pick<StepTarget, 'row' | 'up' | 'group' | 'alone' | 'spot' | 'thing'>
 
 /** A recorded field has up to 300 characters. */
 const MAX_LENGTH = 300
@@ -269,7 +269,8 @@ function describeAround(element: Element): RowMarks {
   if (!isDay(element) && (!isAction(element) || element.closest(FRAME))) return {}
   const group = groupOf(element, isDay(element) ? 'day' : 'thing')
   const spot = !isLone && ownText(element) && placeAmong(controls, element)
-  return { ...(group && { group }), ...(spot && { spot }) }
+  const isAlone = isLone && /\d/.test(group)
+  return { ...(group && { group }), ...(isAlone && { alone: 'yes' }), ...(spot && { spot }) }
 }
 
 /**
@@ -289,6 +290,15 @@ export function isSameThing(link: Element, { row = '', up, spot, href = '' }: St
 /** A value that is asked at each run can be typed in other letters than the page has. */
 const isSameText = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
 
+/** A recorded title as it is today, if it is the one that is there now. */
+function withNewNumbers(recorded: string, now: string): string {
+  const numbers = now.match(/\d+/g) ?? []
+  return recorded.replace(/\{number\}|\d+/g, part => {
+    const number = numbers.shift() ?? part
+    return part === NEW_NUMBER ? number : part
+  })
+}
+
 /** Those of like controls that are in the recorded row. */
 export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thing }: StepTarget): Element[] {
   const elements = withoutCopies(found)
@@ -298,11 +308,13 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
   const isUnder = (part: Element, kind: Kind) => {
     const now = groupOf(part, kind)
     const isTold = kind !== 'day' || isDay(element)
-    const isThere = (line: string) => now.split('\n').some(each => isSameText(each, line))
-    return isSameText(now, group!) || (isTold && group!.split('\n').every(isThere))
+    const isThere = (line: string) =>
+      now.split('\n').some(each => isSameText(each, withNewNumbers(line, each)))
+    return isSameText(now, withNewNumbers(group!, now)) || (isTold && group!.split('\n').every(isThere))
   }
   const isInGroup = (part: Element) => !group || KINDS.some(kind => isUnder(part, kind))
   const controls = new Set([...elements, ...likesOf(element)])
+  if (group?.includes(NEW_NUMBER) && controls.size > 1) return []
   if (spot === NAME) {
     const [own, another] = [...controls].filter(isInGroup)
     return own && !another ? [own] : []

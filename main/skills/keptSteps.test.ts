@@ -83,6 +83,29 @@ test('each value that is asked for has a name of its own', () => {
   assert.ok(names.every(({ length }) => length <= 60))
 })
 
+test('the number of what the task has made is forgotten, and no other one', () => {
+  const click = (text: string, group: string, more = {}) => ({
+    t: 'click',
+    el: { tag: 'button', text, group, alone: 'yes', ...more },
+  })
+  const title = { t: 'type', el, value: 'Lamp of room 412' }
+  const create = click('Create', 'New ticket')
+  const cases: [before: unknown[], group: string, kept?: string][] = [
+    [[title, create], 'Ticket #7\nOrder 1041', 'Ticket #{number}\nOrder {number}'],
+    [[title, create, click('Add comment', 'Ticket #7')], 'Edit ticket #7', 'Edit ticket #{number}'],
+    [[title, create], 'Room 412'],
+    [[title, create], 'June 2027'],
+    [[title, create, { t: 'click', el: { tag: 'a', text: 'Ada', href: '/ada' } }], 'Account 1041'],
+    [[title, click('Create', 'Account 1041')], 'Account 1041'],
+    [[create], 'Account 1041'],
+  ]
+  for (const [before, group, kept = group] of cases) {
+    const steps = [...before, click('Close', group)]
+    const last = keptSteps(steps.map(step => ({ step, askFor: undefined }))).at(-1)!
+    assert.equal('el' in last && last.el.group, kept)
+  }
+})
+
 test('a message that names who is asked for is left to the agent', () => {
   const option = { t: 'click', el: { tag: 'li', text: 'Anna Berg' } }
   const cases: [asked: string, typed: string, isMentioned: boolean][] = [

@@ -1,6 +1,6 @@
-import { namesDay } from '../../ext/passingTexts.ts'
+import { isDate, isMonth, namesDay } from '../../ext/passingTexts.ts'
 import { isRecord } from '../../messages/define.ts'
-import type { SkillStep } from '../../messages/skills.ts'
+import { NEW_NUMBER, type SkillStep } from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 import {
   askedName,
@@ -18,6 +18,8 @@ import { asWord, fingerprint, traceAnswers, traceOf, withName } from './told.ts'
 const MIN_LENGTH = 3
 /** A name has up to 60 characters, with its number. */
 const NAME_LENGTH = 54
+/** A shorter one without a mark can be that of a step. */
+const TITLE_NUMBER = /#\d+|\d{3,}/g
 
 /** "ann" has found "Anna Berg": another day, that is somebody else. */
 const goesOnFrom = (text: string, value: string) =>
@@ -168,7 +170,7 @@ function withMentions(step: SkillStep, asked: readonly Asked[]): SkillStep {
  * campaign stands for each reader's.
  */
 function nameOnce(sent: unknown) {
-  const taken = new Set<string>()
+  const taken = new Set([NEW_NUMBER.slice(1, -1)])
   const said = JSON.stringify(sent)
   const isTaken = (name: string) => taken.has(name) || said.includes(`{${JSON.stringify(name).slice(1, -1)}`)
   return (step: SkillStep): SkillStep => {
@@ -181,9 +183,37 @@ function nameOnce(sent: unknown) {
   }
 }
 
+/**
+ * What the task has made, such as "Order 501", has another number each time. It is new where the titles above the button that
+ * has sent the form did not have it.
+ */
+function forgetNewNumbers() {
+  let isFilled = false
+  let isSent = false
+  let known = ''
+  const made = new Set<string>()
+  return (step: SkillStep): SkillStep => {
+    const el = 'el' in step ? step.el : undefined
+    const { group = '', href } = el ?? {}
+    const titles = group.split('\n').filter(title => !(isMonth(title) || isDate(title)))
+    const numbers = el?.alone && isSent ? (titles.join('\n').match(TITLE_NUMBER) ?? []) : []
+    for (const number of numbers) if (!known.includes(number)) made.add(number)
+    if (step.t === 'navigate' || href) isFilled = isSent = false
+    else if (step.t === 'type' || step.t === 'select') isFilled = true
+    else if (step.t === 'click' && group && isFilled) isSent = true
+    known += JSON.stringify(step)
+    if (!el?.alone || made.size === 0) return step
+    const told = group.replace(TITLE_NUMBER, number =>
+      made.has(number) ? number.replace(/\d+/, NEW_NUMBER) : number,
+    )
+    return { ...step, el: { ...el, group: told } } as SkillStep
+  }
+}
+
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
   const withOwnName = nameOnce(sent)
+  const withoutNewNumbers = forgetNewNumbers()
   const steps = sent.flatMap(({ step, askFor }) => {
     const kept = cleanStep(step, askFor)
     const recorded = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''
@@ -212,6 +242,6 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
     if (told.says) told.says = told.says.map(text => traceOf(text, asked))
-    return told
+    return withoutNewNumbers(told)
   })
 }

@@ -10,6 +10,10 @@ const SCRIPT = `
     document.body.innerHTML = names.map(name => \`<li role="option">\${name}</li>\`).join('')
     return findTarget({ tag: 'li', role: 'option', text: chosenFor, chosenFor })?.textContent
   }
+  globalThis.isFound = (html, target) => {
+    document.body.innerHTML = html
+    return findTarget(target) !== undefined
+  }
   globalThis.replay = (before, after) => {
     const show = html => {
       document.body.innerHTML = \`<header><a href="/">Acme</a> <button>Ada</button></header><main>\${html}</main>\`
@@ -398,6 +402,22 @@ test('on other days, a recorded control is found in its own row, and no other is
         if (result !== 'right') faults.push(`${name}, day ${day + 1}: ${result}`)
       }
     assert.deepEqual(faults, [])
+  }))
+
+test('what the task has made is known by any number, but is not one of several', () =>
+  withScript(SCRIPT, async evaluate => {
+    const order = (title: string) => page(`<section><h2>${title}</h2><p>Tea</p>[Place order]</section>`)
+    const target = { tag: 'button', text: 'Place order', group: 'Order {number}', alone: 'yes' }
+    for (const [html, isFound] of [
+      [order('Order 502'), true],
+      [order('Offer 502'), false],
+      [order('Order 502') + order('Order 503'), false],
+    ] as const)
+      assert.equal(
+        await evaluate(`isFound(${JSON.stringify(html)}, ${JSON.stringify(target)})`),
+        isFound,
+        html,
+      )
   }))
 
 test("of today's suggestions only the one that can be meant is chosen", () =>
