@@ -19,11 +19,12 @@ export function isInOpenList(part: Element): boolean {
 }
 
 /** What the mouse alone shows to be one thing to click. */
-function wholeWithHand(part: Element): Element | undefined {
+export function wholeWithHand(part: Element): Element | undefined {
   if (!hasHand(part)) return undefined
   let whole = part
   while (whole.parentElement && hasHand(whole.parentElement)) whole = whole.parentElement
-  return whole
+  // Some sites give it to the whole page.
+  return whole.contains(document.body) ? undefined : whole
 }
 
 /** Such a part of an open list or calendar, as an arrow. */
@@ -35,16 +36,28 @@ export function unmarkedControl(part: Element): Element | undefined {
   if (part.closest('select, :read-write, [role="combobox"], [aria-haspopup]') || isInOpenList(part))
     return undefined
   const whole = wholeWithHand(part)
-  // Some sites give the hand to the whole page.
-  return whole?.contains(document.body) ? undefined : whole
+  // A click beside a list's field gives the focus to that.
+  const isOfField = whole?.contains(document.activeElement) && whole.querySelector('[role="combobox"]')
+  return isOfField ? undefined : whole
 }
+
+/** Many a page marks what is under the pointer or has the focus. */
+const withoutPointer = (classes: string) =>
+  classes
+    .split(/\s+/)
+    .filter(name => !/hover|focus/.test(name))
+    .join(' ')
 
 /** The classes that can tell whether a control is on. Those of a button change for other reasons, too. */
 export function looksOf(element: Element): string {
   const classes = element.getAttribute('class') ?? ''
-  const telling = element.matches('button') ? (classes.match(STATES) ?? []).join(' ') : classes.slice(0, 300)
-  return telling || 'none'
+  const isButton = element.matches('button')
+  return (isButton ? classes.match(STATES)?.join(' ') : withoutPointer(classes.slice(0, 300))) || 'none'
 }
+
+/** Older recordings have the marks of the pointer, too. */
+export const looksLike = (element: Element, recorded: string): boolean =>
+  looksOf(element) === (withoutPointer(recorded) || 'none')
 
 /** Whether it takes up any room. */
 export const isDrawn = (element: Element): boolean => {

@@ -13,7 +13,7 @@ import {
   withoutBadge,
   withoutNumbers,
 } from './describe.ts'
-import { isInOpenList, looksOf, unmarkedRows } from './lists.ts'
+import { isInOpenList, looksLike, unmarkedRows } from './lists.ts'
 import { inOwnRow, isNewestLink, isSameThing, NEWEST } from './rows.ts'
 
 /** What an element is known by, apart from its place and its words. */
@@ -144,7 +144,7 @@ const withoutAmount = (name: string) => name.replace(/\d+ (?=\p{Ll})/gu, '')
 /** What it does is told by its words. A site can keep an id for a button that now does something else. */
 function doesTheSame(element: Element, target: StepTarget): boolean {
   const { tag, type = '', aria = '', ph = '', label = '', text = '', looks } = target
-  if (looks !== undefined && looksOf(element) !== looks) return false
+  if (looks !== undefined && !looksLike(element, looks)) return false
   const isField = isFieldOf(tag, type)
   const nowCalled = element.getAttribute('aria-label')
   if (isField) {

@@ -186,6 +186,17 @@ function pages(layout: Shop['layout']): Record<string, string> {
         cities.onmousedown = event => event.preventDefault()
         bergen.onclick = take
       }</script>`,
+    '/expense': `<style>#kind { cursor: pointer; position: relative; transform: none; isolation: isolate }
+        #kind input { position: absolute; z-index: -1; opacity: 0; width: 100% }</style>
+      <div id="kind" tabindex="-1"><input role="combobox" aria-label="Kind" readonly><span>Select</span></div>
+      <ul id="kinds" role="listbox" hidden style="position: absolute"><li role="option">Food<li role="option">Taxi</ul>
+      <p style="margin-top: 90px"><button onclick="fetch('/spent?' + kind.innerText)">Save</button></p>
+      <script>
+        kind.onmouseenter = () => kind.classList.add('is-hovering')
+        kind.onmouseleave = () => kind.classList.remove('is-hovering')
+        kind.onclick = () => { kinds.hidden = !kinds.hidden; kind.firstChild.focus() }
+        kinds.onclick = event => { kind.lastChild.innerText = event.target.innerText; kinds.hidden = true }
+      </script>`,
     '/trip': `<form onsubmit="fetch('/packed?' + new URLSearchParams(new FormData(this))); return false">
         <input type="hidden" name="land"><input type="hidden" name="seat"><input type="hidden" name="gift">
         <p><i id="of">Country</i> <b id="land" role="combobox" aria-labelledby="of" tabindex="0">Any</b></p>

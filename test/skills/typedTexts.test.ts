@@ -160,6 +160,20 @@ test('what was chosen is chosen again from lists that take the press, or have no
   }
 })
 
+test('a list opens again whose field lies behind what it draws', async () => {
+  const page = await beginRecording('/expense')
+  await page.click('#kind span')
+  await page.click('li:last-child')
+  await page.click('button')
+  await counts(4)
+  await clickButton(browser, 'Stop')
+  await becomes(reviewed, [`Open ${host}/expense`, 'Click "Kind"', 'Click "Taxi"', 'Click "Save"'])
+  await saveAs('Expense')
+  await run('Expense', {})
+  await says('action: Skill "Expense": done')
+  await becomes(() => shop.requests, ['GET /expense', 'GET /spent?Taxi'])
+})
+
 test('what was chosen by keys from a list without a field, or in a calendar over its field, is chosen again', async () => {
   const page = await beginRecording('/trip')
   for (const part of ['x-gift', '#day', '#next', '#third', '#of']) await page.click(part)
