@@ -5,6 +5,12 @@ const SWITCHES = '[role="checkbox"], [role="switch"], [role="menuitemcheckbox"],
 /** A click on a label is one on its control. */
 export const controlOf = (element: Element): Element => element.closest('label')?.control ?? element
 
+/** Whether a field holds something, or a box is ticked. */
+export const isFilled = (field: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement): boolean =>
+  field.matches('[type="checkbox"], [type="radio"]')
+    ? (field as HTMLInputElement).checked
+    : field.value !== ''
+
 /** Whether the box or switch is on that a click on this element turns; nothing where it turns none. */
 export function isTurnedOn(element: Element): boolean | undefined {
   // In a label, too, these do what is their own.

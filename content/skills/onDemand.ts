@@ -3,7 +3,7 @@ import { SKILL_PAGE_SCRIPT, type SkillPageScript, type StepTarget } from '../../
 import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } from '../agent/controls.ts'
 import { getLoginFields, isSignInForm } from '../passwords/fields.ts'
-import { controlOf, isOpened, isTurnedOn } from './boxes.ts'
+import { controlOf, isFilled, isOpened, isTurnedOn } from './boxes.ts'
 import {
   corvDescribe,
   formatsIn,
@@ -249,7 +249,7 @@ const script: SkillPageScript = {
       const field = findTarget(target, () => true) as HTMLInputElement | undefined
       // Some lists draw their hidden field only once something is chosen. A number is another each time.
       if (!field) return target.type === 'hidden' && /^\D+$/.test(target.name ?? '')
-      return field.value === '' && !blank.has(field)
+      return !isFilled(field) && !blank.has(field)
     }
     // Another choice than at the recording may leave some of them empty.
     return filled.filter(group => group.every(isEmpty)).flatMap(([first]) => first ?? [])

@@ -114,6 +114,25 @@ test('a form is not sent without a choice that left no step, but without a text 
   ])
 })
 
+test('a form is not sent without what was filled in before the recording began', async () => {
+  const page = await beginRecording('/join', async page => {
+    await typeInto(page, 'input', 'Bo')
+    await page.until(`document.activeElement.value === 'Bo'`)
+    await page.click('[name="news"]')
+  })
+  await page.click('button')
+  await counts(2)
+  await clickButton(browser, 'Stop')
+  await saveAs('Late')
+  claude.plan = [{ text: 'Who?' }]
+  await run('Late', {})
+  await says(
+    `error: Step 2 can't be replayed ("Name" and "News" would be left empty). The agent is taking over.`,
+  )
+  await says('assistant: Who?')
+  assert.deepEqual(shop.requests, ['GET /join'])
+})
+
 test('what is written in a web component goes to the agent, and no form is sent without it', async () => {
   const page = await beginRecording('/visit')
   await page.click('x-guest')

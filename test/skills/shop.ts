@@ -51,7 +51,7 @@ function pages(layout: Shop['layout']): Record<string, string> {
       <button onclick="fetch('/printed?' + document.querySelector('h1').innerText)">Print</button>`,
     '/join': `<form onsubmit="const isTaken = user.value === 'Ada'; told.textContent = isTaken ? 'Name is taken' : '';
         fetch('/joined?' + user.value); if (!isTaken) reset(); return false">
-        <input name="user" aria-label="Name"><button>Join</button></form><p id="told"></p>`,
+        <input name="user" aria-label="Name"><label><input type="checkbox" name="news">News</label><button>Join</button></form><p id="told"></p>`,
     '/feedback': `<input aria-label="Remark" onchange="fetch('/remark?' + this.value)">
       <input aria-label="Name"><button onclick="fetch('/sent')">Send</button>
       <button aria-expanded="${layout !== 'first'}" onpointerdown="ariaExpanded = ariaExpanded !== 'true'">More</button>

@@ -41,8 +41,12 @@ export async function typeInto(page: TabPage, selector: string, text: string): P
   browser.type(text)
 }
 
-export async function beginRecording(path: string): Promise<TabPage> {
+export async function beginRecording(
+  path: string,
+  before?: (page: TabPage) => Promise<void>,
+): Promise<TabPage> {
   const page = await visit(browser, shop.address + path)
+  await before?.(page)
   await showView(browser, 'Skills')
   await clickButton(browser, 'Record a new skill')
   await becomes(() => texts(browser, '.skill-banner strong'), ['1 step'])
