@@ -93,6 +93,27 @@ test('a replay waits for a sign-in form that a script draws after the load', asy
   await browser.until(`!${IS_RUNNING}`)
 })
 
+test('a login that is refused is not done, and none that has come in place of a form takes its text', async () => {
+  await browser.until(`!${IS_RUNNING}`)
+  const page = await visit(browser, `${shop.address}/end`)
+  await page.evaluate(`document.body.innerHTML = \`<form onsubmit="fetch('/in'); told.textContent = 'Locked'; return false">
+    <p id="told"></p><input name="user"><input type="password"><button>Sign in</button></form>\``)
+  const enter = { t: 'key', key: 'Enter' }
+  const invite = { t: 'type', el: { tag: 'input', name: 'user' }, value: 'Bo' }
+  const cases = [
+    [[{ t: 'login' }, { t: 'click', el: { tag: 'button', text: 'Sign in' } }], ['GET /in']],
+    [[invite, enter], []],
+  ] as const
+  for (const [steps, requests] of cases) {
+    await invoke(browser, 'skills:save', { name: 'Refused', steps: steps.map(step => ({ step })) })
+    const { id } = (await invoke<SkillSummary[]>(browser, 'skills:list')).at(-1) ?? {}
+    shop.requests.length = 0
+    assert.deepEqual(await invoke(browser, 'skills:run', { id, params: {} }), { ok: true, finished: false })
+    assert.deepEqual(shop.requests, requests)
+    await invoke(browser, 'skills:delete', id)
+  }
+})
+
 test('what was typed before a login is left, and so saved, before it is filled in', async () => {
   await browser.until(`!${IS_RUNNING}`)
   const page = await visit(browser, `${shop.address}/end`)
