@@ -19,7 +19,7 @@ export function isInOpenList(part: Element): boolean {
 }
 
 /** What the mouse alone shows to be one thing to click. */
-export function wholeWithHand(part: Element): Element | undefined {
+function wholeWithHand(part: Element): Element | undefined {
   if (!hasHand(part)) return undefined
   let whole = part
   while (whole.parentElement && hasHand(whole.parentElement)) whole = whole.parentElement
@@ -31,14 +31,17 @@ export function wholeWithHand(part: Element): Element | undefined {
 export const partWithHand = (part: Element): Element | undefined =>
   isInOpenList(part) ? wholeWithHand(part) : undefined
 
+/** The field of a list that lies behind what is drawn for it, and is the only control there. */
+export function fieldDrawnBy(part: Element): Element | undefined {
+  const [field, another] = wholeWithHand(part)?.querySelectorAll('a, button, input, select, [role]') ?? []
+  return !another && field?.matches('[role="combobox"]') ? field : undefined
+}
+
 /** Such a part of the page itself, as a person in a list. What opens a list is a step once something is chosen there. */
 export function unmarkedControl(part: Element): Element | undefined {
   if (part.closest('select, :read-write, [role="combobox"], [aria-haspopup]') || isInOpenList(part))
     return undefined
-  const whole = wholeWithHand(part)
-  // A click beside a list's field gives the focus to that.
-  const isOfField = whole?.contains(document.activeElement) && whole.querySelector('[role="combobox"]')
-  return isOfField ? undefined : whole
+  return fieldDrawnBy(part) ? undefined : wholeWithHand(part)
 }
 
 /** Many a page marks what is under the pointer or has the focus. */

@@ -14,7 +14,7 @@ import {
   withoutTimes,
 } from './describe.ts'
 import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
-import { rowsBeside, wholeWithHand } from './lists.ts'
+import { fieldDrawnBy, rowsBeside } from './lists.ts'
 import { findTarget } from './locate.ts'
 import { groupOf } from './rows.ts'
 import { isBesidePassword } from './secrets.ts'
@@ -43,9 +43,9 @@ function announceChangeOnce(field: HTMLInputElement | HTMLTextAreaElement): void
 /** A banner or a dialog over the page would take the click. */
 function isCovered(element: Element, { x, y }: { x: number; y: number }): boolean {
   const hit = document.elementFromPoint(x, y)
-  // Some lists keep their field behind what they draw, which takes the click for it.
-  const isOfList = element.matches('[role="combobox"]') && hit && wholeWithHand(hit)?.contains(element)
-  return !hit || !(isOfList || element.contains(hit) || controlOf(hit) === controlOf(element))
+  // What is drawn for a list's field takes the click for it.
+  const isOfField = hit && fieldDrawnBy(hit) === element
+  return !hit || !(isOfField || element.contains(hit) || controlOf(hit) === controlOf(element))
 }
 
 function findOption(select: HTMLSelectElement, recorded: string): HTMLOptionElement | undefined {

@@ -4,7 +4,15 @@ import { describeComponent, hitsOnlyButton, isControlItself, isWithinComponent }
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
-import { isDrawn, looksOf, partWithHand, rowSaying, unmarkedControl, unmarkedRow } from './lists.ts'
+import {
+  fieldDrawnBy,
+  isDrawn,
+  looksOf,
+  partWithHand,
+  rowSaying,
+  unmarkedControl,
+  unmarkedRow,
+} from './lists.ts'
 import { describeRow, groupOf, isDay } from './rows.ts'
 import {
   followFieldTypes,
@@ -272,7 +280,9 @@ function openersOf(control: Element): StepTarget[] {
 }
 
 function noteOpener(target: Element, control: Element | undefined): void {
-  const opener = isTextField(target) ? target : target.closest('[role="combobox"], [aria-haspopup]')
+  const opener = isTextField(target)
+    ? target
+    : (target.closest('[role="combobox"], [aria-haspopup]') ?? fieldDrawnBy(target))
   // Some lists and calendars open over their field before its click is heard.
   if (control && control !== opener) return
   const part = opener ? undefined : partWithHand(target)

@@ -35,10 +35,14 @@ export const isPasswordField = (field: Element): boolean =>
   isSecretField(field) || oncePassword.has(field) || isNamedPassword(field)
 
 /** Whether a field belongs to a form with a password, or stands outside of all forms like one. */
-export const isBesidePassword = (field: Element): boolean =>
-  [...document.getElementsByTagName('input')].some(
-    each => each.form === ((field as HTMLInputElement).form ?? null) && isPasswordField(each),
-  )
+export function isBesidePassword(field: Element): boolean {
+  const { form } = field as Partial<HTMLInputElement>
+  // A form that is sent may have left the page.
+  const others = form
+    ? [...form.elements]
+    : [...document.querySelectorAll('input')].filter(each => !each.form)
+  return others.some(isPasswordField)
+}
 
 export function isSensitiveField(field: Element): boolean {
   const names = ['name', 'id', 'placeholder', 'aria-label'].map(name => field.getAttribute(name) ?? '')
