@@ -2,7 +2,7 @@ import { withoutCount } from '../../ext/passingTexts.ts'
 import { SKILL_PAGE_SCRIPT, type SkillPageScript, type StepTarget } from '../../messages/skills.ts'
 import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } from '../agent/controls.ts'
-import { getLoginFields, isSignInForm } from '../passwords/fields.ts'
+import { getLoginFields, getSignInFields } from '../passwords/fields.ts'
 import { controlOf, isFilled, isOpened, isTurnedOn } from './boxes.ts'
 import {
   corvDescribe,
@@ -278,8 +278,8 @@ const script: SkillPageScript = {
   hasLoginForm: () => getLoginFields() !== undefined,
 
   showsSignIn() {
-    const { password } = getLoginFields() ?? {}
-    return password !== undefined && isVisible(password) && isSignInForm()
+    const { password } = getSignInFields() ?? {}
+    return password !== undefined && isVisible(password)
   },
 
   asksForLogin() {
