@@ -24,7 +24,7 @@ export function coverGuest(
   Object.assign(frame, { sandbox: EXTENSION_SANDBOX, name: page.name, src: page.url })
   let newest: { element: HTMLElement; at: number } | undefined
   const onFocus = ({ target }: FocusEvent) => {
-    newest = { element: target as HTMLElement, at: performance.now() }
+    newest = target === frame ? undefined : { element: target as HTMLElement, at: performance.now() }
   }
   const onBlur = () => {
     const isLate = newest && performance.now() - newest.at < HEARS_WITHIN
@@ -34,7 +34,6 @@ export function coverGuest(
   document.addEventListener('focusin', onFocus)
   window.addEventListener('blur', onBlur)
   function focus(): void {
-    newest = undefined
     const { activeElement } = document
     if (!isGuest(activeElement)) {
       frame.blur()
