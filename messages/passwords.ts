@@ -5,12 +5,6 @@ export interface Login {
   password: string
 }
 
-/** Without a username the form has asked for the password alone. */
-export interface SentLogin {
-  username: string | undefined
-  password: string
-}
-
 /** A login of the built-in store. */
 export interface Credential extends Login {
   /** The site's host name without a leading "www.". */
@@ -52,9 +46,7 @@ export const passwordMessages = {
   /** In place of that request, from a frame without a username and a password field. */
   'password-form-missing': fromContent(),
   /** A login was submitted or generated. */
-  'password-form-filled': fromContent<SentLogin>(),
-  /** The user has typed a name, which the next page may ask the password for. */
-  'password-name-typed': fromContent<string>(),
+  'password-form-filled': fromContent<Login>(),
 
   /** Null while the PIN is locked. */
   credentialStoreGetCredentials: fromWindow<void, Credential[] | null>(),

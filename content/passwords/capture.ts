@@ -1,12 +1,12 @@
-import type { SentLogin } from '../../messages/passwords.ts'
-import { getLastingPassword, getUsernameField, isSureUsername } from './fields.ts'
+import type { Login } from '../../messages/passwords.ts'
+import { getLastingPassword, getUsernameField } from './fields.ts'
 
-let reported: SentLogin | undefined
+let reported: Login | undefined
 let generated = ''
 
 /** Without the user's hand a page does not bring back a bar that they have closed. */
-function reportLogin(username: string | undefined, password: string): void {
-  const isKnown = reported && reported.username === username && reported.password === password
+function reportLogin(username: string, password: string): void {
+  const isKnown = reported?.username === username && reported.password === password
   if (isKnown && !navigator.userActivation.isActive) return
   reported = { username, password }
   corvellaPage.send('password-form-filled', reported)
@@ -22,7 +22,8 @@ const isFilled = ({ value }: HTMLInputElement) => value !== ''
 
 function reportEntered(passwords: readonly HTMLInputElement[]): void {
   const password = getLastingPassword(passwords.filter(isFilled), generated)
-  if (password) reportLogin(getUsernameField(password, isFilled)?.value, password.value)
+  const username = password && getUsernameField(password, isFilled)
+  if (username) reportLogin(username.value, password.value)
 }
 
 const passwordsIn = (part: ParentNode) => [
@@ -64,9 +65,4 @@ export function watchSubmissions(): void {
   // `form.submit()` raises only this event. So does a page that reads its form after each key, which is no sign-in.
   addEventListener('formdata', ({ target }) => isTyping || reportForm(target), true)
   addEventListener('input', noteTyping, true)
-  const noteName = ({ target, isTrusted }: Event) => {
-    if (isTrusted && target instanceof HTMLInputElement && isSureUsername(target))
-      corvellaPage.send('password-name-typed', target.value)
-  }
-  addEventListener('change', noteName, true)
 }

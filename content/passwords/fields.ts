@@ -28,10 +28,6 @@ function doubtOf(input: HTMLInputElement): number {
   return rank < 0 ? SURE_WORDS.length : rank
 }
 
-/** Not merely a person's name. */
-export const isSureUsername = (input: HTMLInputElement): boolean =>
-  isUsername(input) && doubtOf(input) < SURE_WORDS.length
-
 /** Those of the same form, wherever they stand, or all that have none. */
 const inputsBeside = (input: HTMLInputElement): HTMLInputElement[] =>
   [...(input.getRootNode() as ParentNode & Node).querySelectorAll('input')].filter(

@@ -144,29 +144,11 @@ export async function answerRequest(data: unknown, sender: FrameSender): Promise
   else if (count > 1) waiter?.onChoice()
 }
 
-/** So long a name that was typed by itself belongs to the password that the same site asks for next. */
-const NAME_LASTS = 300_000
-const typedNames = new WeakMap<PageView, { name: string; place: string; time: number }>()
-
-export function noteTypedName(name: unknown, sender: FrameSender): void {
-  const place = askerOf(sender)?.place
-  if (place && typeof name === 'string') typedNames.set(sender.page, { name, place, time: performance.now() })
-}
-
-function typedNameFor({ place }: Asker, page: PageView): string | undefined {
-  const typed = typedNames.get(page)
-  const isMeant = typed?.place === place && performance.now() - typed.time < NAME_LASTS
-  return isMeant ? typed.name : undefined
-}
-
 /** Has the window offer to save a submitted login, unless it is saved already. */
 export async function handleReportedLogin(data: unknown, sender: FrameSender): Promise<void> {
   const asker = askerOf(sender)
   if (!asker || !isRecord(data) || activeManagerName() !== BUILT_IN) return
-  const { password } = data
-  // A generated password is offered without a name too.
-  const username = data.username || typedNameFor(asker, sender.page) || data.username
-  if (data.username) typedNames.delete(sender.page)
+  const { username, password } = data
   const domain = asker.place
   if (typeof username !== 'string' || typeof password !== 'string') return
   if (neverSaveDomains(settings.get('passwordsNeverSaveDomains')).includes(domain)) return

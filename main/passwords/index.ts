@@ -1,6 +1,6 @@
 import { handle } from '../../platform/router.ts'
 import { answerAll } from '../util/answers.ts'
-import { answerRequest, handleReportedLogin, noteTypedName, nothingIsFilled, unlock } from './autofill.ts'
+import { answerRequest, handleReportedLogin, nothingIsFilled, unlock } from './autofill.ts'
 import { activeManagerName, loadManager } from './registry.ts'
 
 const keychain = () => import('./keychain.ts')
@@ -15,7 +15,6 @@ function answerPages(): void {
   handle('password-autofill', answerRequest)
   handle('password-form-missing', (_, { page }) => nothingIsFilled(page))
   handle('password-form-filled', handleReportedLogin)
-  handle('password-name-typed', noteTypedName)
 }
 
 function answerWindows(): void {

@@ -51,21 +51,13 @@ const PAGES: Record<string, string> = {
   unmarked: inForm(CHANGE.replace('<input type="password" name="second">', '') + BUTTON),
 }
 
-const PASSWORD = inForm('<input type="password" name="password">')
-const STEPS = {
-  inPage: `<form onsubmit="this.outerHTML = next.innerHTML; return false"><input name="email"></form>
-    <template id="next">${PASSWORD}</template>`,
-  nextPage: '<form action="password"><input name="email"></form>',
-  nextSite: '<form action="http://other.localhost:PORT/password"><input name="email"></form>',
-  password: PASSWORD,
-}
-
 let site: LoginSite
 let browser: Browser
 
 before(async () => {
-  const pages = Object.values(PAGES).map((page, index) => [`page${index}`, page])
-  site = await openLoginSite({ ...STEPS, ...Object.fromEntries(pages) })
+  site = await openLoginSite(
+    Object.fromEntries(Object.values(PAGES).map((page, index) => [`page${index}`, page])),
+  )
   browser = await startBrowser()
 })
 
@@ -114,23 +106,6 @@ test('a generated password is not given up for the old one, also where nothing m
     await page.click('button')
     await becomes(offer, generated)
     await closeBar()
-  }
-})
-
-test('the name that was typed in the step before is offered with the password, unless on another site', async () => {
-  for (const step of ['inPage', 'nextPage', 'nextSite']) {
-    await (await visit(browser, site.at('steps', step))).click('input')
-    browser.type('ada@a.example\n')
-    const page = await browser.findPage(step === 'inPage' ? step : '/password?email=ada%40a.example')
-    await page.click('[type="password"]')
-    browser.type('adas')
-    await page.until(`document.querySelector('[type="password"]').value === 'adas'`)
-    browser.press('Return')
-    await browser.findPage('/session')
-    // What the page has reported was answered before this.
-    await invoke(browser, 'passwordPin:status')
-    await becomes(offer, step === 'nextSite' ? null : ['ada@a.example', 'adas'])
-    if (step !== 'nextSite') await closeBar()
   }
 })
 
