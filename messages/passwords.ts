@@ -84,6 +84,8 @@ export interface PasswordNotices {
   'lockhaven:state': LockhavenState
   /** A login that the built-in store does not hold yet. */
   offerToSavePassword: Credential
+  /** The login that was sent now is the saved one: a refused password of the same account is not worth saving. */
+  passwordIsSaved: Omit<Credential, 'password'>
   /** The tool is signed in, from whichever window. */
   'passwordSetup:done': undefined
 }

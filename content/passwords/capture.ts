@@ -27,7 +27,7 @@ function reportEntered(passwords: readonly HTMLInputElement[]): void {
 }
 
 const passwordsIn = (part: ParentNode) => [
-  ...part.querySelectorAll<HTMLInputElement>('input[type="password"]'),
+  ...part.querySelectorAll<HTMLInputElement>('input[type="password"]:not([autocomplete="one-time-code"])'),
 ]
 
 /** Some pages copy what stands outside of all forms into one that nobody sees. */

@@ -50,7 +50,7 @@ export function getPasswordConfirmationField(primary: HTMLInputElement): HTMLInp
   const inputs = inputsBeside(primary)
   const marked = inputs.filter(isNewPassword)
   const isConfirmation = (input: HTMLInputElement) =>
-    isPassword(input) && checkAttributes(input, /confirm|retype/)
+    isPassword(input) && checkAttributes(input, /confirm|retype|repeat/)
   const candidates = marked.length > 0 ? marked : [inputs.find(isConfirmation)]
   return candidates.find(field => field !== primary)
 }
@@ -67,6 +67,7 @@ export function getLastingPassword(
     passwords.find(isRepeated) ??
     passwords.find(input => checkAttributes(input, /new/)) ??
     passwords.find(({ value }) => value === generated) ??
+    passwords.find(input => autocompleteOf(input) !== 'current-password') ??
     passwords[0]
   )
 }

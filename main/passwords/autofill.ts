@@ -156,8 +156,9 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
     // Whoever has signed in types on elsewhere, so no PIN is asked: while it locks, a saved login is offered again. To
     // keep silent about it would tell a page, which the bar pushes down, and a passer-by that they have guessed right.
     const saved = await getLogins(await loadManager(BUILT_IN), asker)
-    if (saved?.some(login => login.username === username && login.password === password)) return
-    asker.window.send('offerToSavePassword', { domain, username, password })
+    const isSaved = saved?.some(login => login.username === username && login.password === password)
+    if (isSaved) asker.window.send('passwordIsSaved', { domain, username })
+    else asker.window.send('offerToSavePassword', { domain, username, password })
   } catch (error) {
     logFailure(error)
   }

@@ -43,6 +43,16 @@ const SENT: Record<string, [page: string, typed: Record<string, string>, offered
     { old: 'before', first: 'afterwards', second: 'afterwards' },
     ['ada', 'afterwards'],
   ],
+  'that names the old password': [
+    inForm(
+      CHANGE.replace('name="old"', 'name="old" autocomplete="current-password"').replace(
+        '<input type="password" name="second">',
+        '',
+      ) + BUTTON,
+    ),
+    { old: 'before', first: 'afterwards' },
+    ['ada', 'afterwards'],
+  ],
 }
 
 const address = (host: string, name: string) => site.at(host, `page${Object.keys(PAGES).indexOf(name)}`)
@@ -121,4 +131,19 @@ test('a saved login goes into the form for signing in', async () => {
   }
   for (const [name, values] of Object.entries(filled))
     await holds(await visit(browser, address('filled', name)), ...values)
+})
+
+test('a refused password is no longer offered once the saved one has been sent', async () => {
+  const page = await visit(browser, address('filled', 'below a newsletter'))
+  await holds(page, '', 'ada', 'adas')
+  await page.click('[name="password"]')
+  browser.press('ctrl+a')
+  browser.type('wrong')
+  await holds(page, '', 'ada', 'wrong')
+  await page.click('[name="password"] ~ button')
+  await becomes(offer, ['ada', 'wrong'])
+  const again = await visit(browser, address('filled', 'below a newsletter'))
+  await holds(again, '', 'ada', 'adas')
+  await again.click('[name="password"] ~ button')
+  await becomes(offer, null)
 })

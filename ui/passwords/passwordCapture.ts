@@ -49,6 +49,10 @@ function hideCaptureBar(): void {
   makeRoom()
 }
 
+export function withdrawOffer({ domain, username: name }: Omit<Credential, 'password'>): void {
+  if (offer?.domain === domain && offer.username === name) hideCaptureBar()
+}
+
 async function save(): Promise<void> {
   const offered = offer
   const empty = [username, password].find(field => !field.validity.valid)

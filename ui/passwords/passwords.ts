@@ -42,6 +42,10 @@ export const passwords = {
       const { showCaptureBar } = await import('./passwordCapture.ts')
       showCaptureBar(credential)
     })
+    ipc.on('passwordIsSaved', async account => {
+      const { withdrawOffer } = await import('./passwordCapture.ts')
+      withdrawOffer(account)
+    })
 
     settings.listen('passwordManager', () => {
       button.hidden = chosenManager() !== BUILT_IN
