@@ -72,8 +72,8 @@ const mayFillUnasked = ({ page, frameURL }: FrameSender) =>
 const logFailure = (error: unknown) =>
   console.error(`Failed to get password suggestions: ${(error as Error).message}`)
 
-/** Gives how many logins the frame has got. Of several it gets only that of `username`, if there is one. */
-async function sendLogins(sender: FrameSender, auto: boolean, username?: unknown): Promise<number> {
+/** Gives how many logins the frame has got: only that of `username`, if there is one, and no single one of another name. */
+async function sendLogins(sender: FrameSender, auto: boolean, username = ''): Promise<number> {
   const name = activeManagerName()
   const asker = askerOf(sender)
   if (!name || !asker || (auto && !mayFillUnasked(sender))) return 0
@@ -88,7 +88,8 @@ async function sendLogins(sender: FrameSender, auto: boolean, username?: unknown
     }
     const logins = await getLogins(manager, asker, auto ? undefined : openLock)
     if (!logins) return 0
-    const named = logins.filter(login => login.username === username)
+    const named = logins.filter(login => login.username.toLowerCase() === username.toLowerCase())
+    if (username && named.length === 0 && logins.length === 1) return 0
     const credentials = (named.length > 0 ? named : logins).map(login => ({
       username: login.username,
       password: login.password,
@@ -125,7 +126,7 @@ interface Waiter {
 /** Who has last asked for a page to be filled, and would wait in vain without a word. */
 const waiting = new WeakMap<PageView, Waiter>()
 
-/** Fills in the login whose name stands in the page, or the only one. Gives what ends the wait. */
+/** Fills in the login whose name stands in the page, or the only one where none does. Gives what ends the wait. */
 export function fillPage(page: PageView, waiter: Waiter): () => void {
   waiting.set(page, waiter)
   page.send('password-autofill-shortcut').catch(swallow)
@@ -139,7 +140,7 @@ export async function answerRequest(data: unknown, sender: FrameSender): Promise
   if (auto === true) return void (await sendLogins(sender, true))
   const waiter = waiting.get(sender.page)
   // A user who asks may want another account than the one in the field.
-  const count = await sendLogins(sender, false, waiter && username)
+  const count = await sendLogins(sender, false, waiter && typeof username === 'string' ? username : '')
   if (count === 0) waiter?.onNothing()
   else if (count > 1) waiter?.onChoice()
 }

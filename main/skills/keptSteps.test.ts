@@ -106,6 +106,23 @@ test('the number of what the task has made is forgotten, and no other one', () =
   }
 })
 
+test('the numbered row that a task has made of its texts is left to the agent, and no other one', () => {
+  const rows: [row: string, isOwn: boolean][] = [
+    ['INV-1043\nAcme', true],
+    ['Acme', false],
+    ['INV-1043\nBeta', false],
+  ]
+  for (const [row, isOwn] of rows) {
+    const steps = [
+      { t: 'type', el, value: 'Acme' },
+      { t: 'click', el: { tag: 'button', text: 'Create' } },
+      { t: 'click', el: { tag: 'button', text: 'Send', row } },
+    ]
+    const last = keptSteps(steps.map(step => ({ step, askFor: undefined }))).at(-1)
+    assert.equal(last?.t === 'click' && last.inComponent, isOwn || undefined, row)
+  }
+})
+
 test('a message that names who is asked for is left to the agent', () => {
   const option = { t: 'click', el: { tag: 'li', text: 'Anna Berg' } }
   const cases: [asked: string, typed: string, isMentioned: boolean][] = [

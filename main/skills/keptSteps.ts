@@ -210,10 +210,26 @@ function forgetNewNumbers() {
   }
 }
 
+/**
+ * "INV-1043 Acme" can be what the task has made of its texts. At the replay that row is still there, beside the new one, and
+ * only the agent knows which is which.
+ */
+function leaveOwnRows() {
+  const written = new Set<string>()
+  return (step: SkillStep, value: string): SkillStep => {
+    if (step.t === 'type' || step.t === 'select') written.add(value.toLowerCase())
+    if (step.t !== 'click') return step
+    const { row = '' } = step.el
+    const isOwn = row.split('\n').some(line => written.has(line.toLowerCase())) && /\d{3}|#\d/.test(row)
+    return isOwn ? { ...step, inComponent: true } : step
+  }
+}
+
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
   const withOwnName = nameOnce(sent)
   const withoutNewNumbers = forgetNewNumbers()
+  const withoutOwnRows = leaveOwnRows()
   const steps = sent.flatMap(({ step, askFor }) => {
     const kept = cleanStep(step, askFor)
     const recorded = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''
@@ -242,6 +258,6 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
     if (told.says) told.says = told.says.map(text => traceOf(text, asked))
-    return withoutNewNumbers(told)
+    return withoutOwnRows(withoutNewNumbers(told), value)
   })
 }

@@ -114,6 +114,22 @@ test('a login that is refused is not done, and none that has come in place of a 
   }
 })
 
+test('a replay signs in as nobody else than the one whose name it has typed', async () => {
+  await browser.until(`!${IS_RUNNING}`)
+  const steps = [
+    { t: 'navigate', url: `${shop.address}/club` },
+    { t: 'type', el: { tag: 'input', name: 'user' }, value: 'ben' },
+    { t: 'login' },
+    { t: 'click', el: { tag: 'button', text: 'Sign in' } },
+  ]
+  await invoke(browser, 'skills:save', { name: 'Ben', steps: steps.map(step => ({ step })) })
+  const { id } = (await invoke<SkillSummary[]>(browser, 'skills:list')).at(-1) ?? {}
+  shop.requests.length = 0
+  assert.deepEqual(await invoke(browser, 'skills:run', { id, params: {} }), { ok: true, finished: false })
+  assert.deepEqual(shop.requests, ['GET /club'])
+  await invoke(browser, 'skills:delete', id)
+})
+
 test('what was typed before a login is left, and so saved, before it is filled in', async () => {
   await browser.until(`!${IS_RUNNING}`)
   const page = await visit(browser, `${shop.address}/end`)
