@@ -3,8 +3,8 @@ import { isGuest } from './controlledFrame.ts'
 
 const LOOK_EVERY = 100
 const FOCUS_SETTLES = 50
-/** A page hears late that the keyboard has gone elsewhere, and can take it once more until then. */
-const HEARS_WITHIN = 300
+/** No user who writes elsewhere goes to the page sooner. But it hears late that the keyboard has gone, or opens a dialog. */
+const GOES_AFTER = 300
 
 /** A frame that lies on a guest and goes where it goes. */
 export interface Cover {
@@ -22,16 +22,17 @@ export function coverGuest(
 ): Cover {
   const frame = document.createElement('iframe')
   Object.assign(frame, { sandbox: EXTENSION_SANDBOX, name: page.name, src: page.url })
-  let newest: { element: HTMLElement; at: number } | undefined
-  const onFocus = ({ target }: FocusEvent) => {
-    newest = target === frame ? undefined : { element: target as HTMLElement, at: performance.now() }
+  let lastUse: { element: HTMLElement; at: number } | undefined
+  const onUse = (event: Event) => {
+    const isGoing = event.target === frame || (event as KeyboardEvent).key === 'Tab'
+    lastUse = isGoing ? undefined : { element: event.target as HTMLElement, at: performance.now() }
   }
   const onBlur = () => {
-    const isLate = newest && performance.now() - newest.at < HEARS_WITHIN
+    const isTaken = lastUse && performance.now() - lastUse.at < GOES_AFTER
     // While the engine still moves the focus, it would come back to nobody.
-    if (isLate && document.activeElement === frame) setTimeout(() => newest?.element.focus())
+    if (isTaken && document.activeElement === frame) setTimeout(() => lastUse?.element.focus())
   }
-  document.addEventListener('focusin', onFocus)
+  for (const type of ['focusin', 'keydown']) document.addEventListener(type, onUse)
   window.addEventListener('blur', onBlur)
   function focus(): void {
     const { activeElement } = document
@@ -64,7 +65,7 @@ export function coverGuest(
     remove() {
       const hadFocus = document.activeElement === frame
       clearInterval(timer)
-      document.removeEventListener('focusin', onFocus)
+      for (const type of ['focusin', 'keydown']) document.removeEventListener(type, onUse)
       window.removeEventListener('blur', onBlur)
       frame.style.visibility = 'hidden'
       refuseQuestions().finally(() => frame.remove())
