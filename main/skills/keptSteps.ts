@@ -18,8 +18,8 @@ import { asWord, fingerprint, traceAnswers, traceOf, withName } from './told.ts'
 const MIN_LENGTH = 3
 /** A name has up to 60 characters, with its number. */
 const NAME_LENGTH = 54
-/** A shorter one without a mark can be that of a step. */
-const TITLE_NUMBER = /#\d+|\d{3,}/g
+/** A shorter one without a mark can be that of a step, or an amount. */
+const THING_NUMBER = /#\d+|\d{3,}/g
 
 /** "ann" has found "Anna Berg": another day, that is somebody else. */
 const goesOnFrom = (text: string, value: string) =>
@@ -196,14 +196,14 @@ function forgetNewNumbers() {
     const el = 'el' in step ? step.el : undefined
     const { group = '', href } = el ?? {}
     const titles = group.split('\n').filter(title => !(isMonth(title) || isDate(title)))
-    const numbers = el?.alone && isSent ? (titles.join('\n').match(TITLE_NUMBER) ?? []) : []
+    const numbers = el?.alone && isSent ? (titles.join('\n').match(THING_NUMBER) ?? []) : []
     for (const number of numbers) if (!known.includes(number)) made.add(number)
     if (step.t === 'navigate' || href) isFilled = isSent = false
     else if (step.t === 'type' || step.t === 'select') isFilled = true
     else if (step.t === 'click' && group && isFilled) isSent = true
     known += JSON.stringify(step)
     if (!el?.alone || made.size === 0) return step
-    const told = group.replace(TITLE_NUMBER, number =>
+    const told = group.replace(THING_NUMBER, number =>
       made.has(number) ? number.replace(/\d+/, NEW_NUMBER) : number,
     )
     return { ...step, el: { ...el, group: told } } as SkillStep
@@ -220,7 +220,8 @@ function leaveOwnRows() {
     if (step.t === 'type' || step.t === 'select') written.add(value.toLowerCase())
     if (step.t !== 'click') return step
     const { row = '' } = step.el
-    const isOwn = row.split('\n').some(line => written.has(line.toLowerCase())) && /\d{3}|#\d/.test(row)
+    const isOwn =
+      row.split('\n').some(line => written.has(line.toLowerCase())) && row.search(THING_NUMBER) >= 0
     return isOwn ? { ...step, inComponent: true } : step
   }
 }

@@ -51,8 +51,6 @@ export function coverGuest(
   const follow = () => {
     const wasShown = frame.style.visibility === ''
     frame.style.cssText = `${guest.style.cssText};background:Canvas`
-    // Even unseen its page could take the keyboard.
-    frame.inert = frame.style.visibility !== ''
     if (wasShown && frame.style.visibility !== '') refuseQuestions()
   }
   // The engine can give the guest the keyboard long after it was asked to, and no element is told of it.

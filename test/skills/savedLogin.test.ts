@@ -28,12 +28,28 @@ after(async () => {
   shop?.close()
 })
 
-test('a sign-in with the saved login is recorded as one, and replayed', async () => {
+/** Begins a recording at the sign-in, and presses the key for a saved login there. */
+async function recordFilling(): Promise<TabPage> {
   const page = await visit(browser, `${shop.address}/club`)
   await showView(browser, 'Skills')
   await clickButton(browser, 'Record a new skill')
   await becomes(() => texts(browser, '.skill-banner strong'), ['1 step'])
   await pressKey(page)
+  return page
+}
+
+/** Runs steps as a skill of their own. Gives how that ended. */
+async function runOnce(steps: readonly object[]): Promise<unknown> {
+  await invoke(browser, 'skills:save', { name: 'Once', steps: steps.map(step => ({ step })) })
+  const { id } = (await invoke<SkillSummary[]>(browser, 'skills:list')).at(-1) ?? {}
+  shop.requests.length = 0
+  const end = await invoke(browser, 'skills:run', { id, params: {} })
+  await invoke(browser, 'skills:delete', id)
+  return end
+}
+
+test('a sign-in with the saved login is recorded as one, and replayed', async () => {
+  const page = await recordFilling()
   await holds(page, 'ada', 'hunter22', 'on')
   await page.click('[role="switch"]')
   await page.click('button')
@@ -55,11 +71,7 @@ test('a sign-in with the saved login is recorded as one, and replayed', async ()
 })
 
 test('a sign-in that Enter has sent is left out where the user is signed in already', async () => {
-  const page = await visit(browser, `${shop.address}/club`)
-  await showView(browser, 'Skills')
-  await clickButton(browser, 'Record a new skill')
-  await becomes(() => texts(browser, '.skill-banner strong'), ['1 step'])
-  await pressKey(page)
+  const page = await recordFilling()
   await holds(page, 'ada', 'hunter22', 'on')
   await page.click('#pass')
   browser.press('Return')
@@ -70,13 +82,8 @@ test('a sign-in that Enter has sent is left out where the user is signed in alre
   const open = { t: 'navigate', url: `${shop.address}/feedback` }
   const send = { t: 'click', el: { tag: 'button', text: 'Send' } }
   const steps = [open, ...recorded.slice(1).map(({ step }) => step), send]
-  await invoke(browser, 'skills:save', { name: 'Entered', steps: steps.map(step => ({ step })) })
-  const { id } =
-    (await invoke<SkillSummary[]>(browser, 'skills:list')).find(({ name }) => name === 'Entered') ?? {}
-  shop.requests.length = 0
-  await invoke(browser, 'skills:run', { id, params: {} })
+  await runOnce(steps)
   assert.deepEqual(shop.requests, ['GET /feedback', 'GET /sent'])
-  await invoke(browser, 'skills:delete', id)
 })
 
 test('a replay waits for a sign-in form that a script draws after the load', async () => {
@@ -105,12 +112,8 @@ test('a login that is refused is not done, and none that has come in place of a 
     [[invite, enter], []],
   ] as const
   for (const [steps, requests] of cases) {
-    await invoke(browser, 'skills:save', { name: 'Refused', steps: steps.map(step => ({ step })) })
-    const { id } = (await invoke<SkillSummary[]>(browser, 'skills:list')).at(-1) ?? {}
-    shop.requests.length = 0
-    assert.deepEqual(await invoke(browser, 'skills:run', { id, params: {} }), { ok: true, finished: false })
+    assert.deepEqual(await runOnce(steps), { ok: true, finished: false })
     assert.deepEqual(shop.requests, requests)
-    await invoke(browser, 'skills:delete', id)
   }
 })
 
@@ -122,12 +125,8 @@ test('a replay signs in as nobody else than the one whose name it has typed', as
     { t: 'login' },
     { t: 'click', el: { tag: 'button', text: 'Sign in' } },
   ]
-  await invoke(browser, 'skills:save', { name: 'Ben', steps: steps.map(step => ({ step })) })
-  const { id } = (await invoke<SkillSummary[]>(browser, 'skills:list')).at(-1) ?? {}
-  shop.requests.length = 0
-  assert.deepEqual(await invoke(browser, 'skills:run', { id, params: {} }), { ok: true, finished: false })
+  assert.deepEqual(await runOnce(steps), { ok: true, finished: false })
   assert.deepEqual(shop.requests, ['GET /club'])
-  await invoke(browser, 'skills:delete', id)
 })
 
 test('what was typed before a login is left, and so saved, before it is filled in', async () => {
@@ -158,11 +157,7 @@ test('of several logins the replay takes the one whose name it has typed, or has
     browser.press('Up', 'Return')
   }
   await saveLogin('bo', 'sesame')
-  const page = await visit(browser, `${shop.address}/club`)
-  await showView(browser, 'Skills')
-  await clickButton(browser, 'Record a new skill')
-  await becomes(() => texts(browser, '.skill-banner strong'), ['1 step'])
-  await pressKey(page)
+  const page = await recordFilling()
   await chooseLast(page)
   await holds(page, 'bo', 'sesame', 'on')
   await page.click('button')
