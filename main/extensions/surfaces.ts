@@ -300,9 +300,15 @@ export const pageMethods: Methods = {
     const { win } = surfaceOf(line) ?? {}
     if (win) typingInPages(win).noteComposition(isOpen === true)
   },
+  'page.press'({ line }, at) {
+    const { kind, page } = surfaceOf(line) ?? {}
+    if (kind === 'tab') page?.live?.guest.command('takeKeyboard', Number(at))
+  },
   'page.focus'({ line }, hasFocus) {
-    const { page, win } = surfaceOf(line) ?? {}
+    const { kind, page, win } = surfaceOf(line) ?? {}
     win?.setGuestFocus(line, hasFocus === true)
-    if (hasFocus === true) page?.emit('focus')
+    if (hasFocus !== true) return
+    if (kind === 'tab') page?.live?.guest.command('coverFocused')
+    page?.emit('focus')
   },
 }

@@ -1,13 +1,10 @@
 import { EXTENSION_SANDBOX } from '../../messages/extensions.ts'
 import { isGuest } from './controlledFrame.ts'
 
-const LOOK_EVERY = 100
-const FOCUS_SETTLES = 50
-/** No user who writes elsewhere goes to the page sooner. But it hears late that the keyboard has gone, or opens a dialog. */
-const GOES_AFTER = 300
-
 /** A frame that lies on a guest and goes where it goes. */
 export interface Cover {
+  /** Whether the user, or the interface for them, has gone to the page: it can take the keyboard by itself at any time. */
+  isInUse: boolean
   focus(): void
   /** Takes the guest's place and visibility. */
   follow(): void
@@ -22,52 +19,54 @@ export function coverGuest(
 ): Cover {
   const frame = document.createElement('iframe')
   Object.assign(frame, { sandbox: EXTENSION_SANDBOX, name: page.name, src: page.url })
-  let lastUse: { element: HTMLElement; at: number } | undefined
-  const onUse = (event: Event) => {
-    const isGoing = event.target === frame || (event as KeyboardEvent).key === 'Tab'
-    lastUse = isGoing ? undefined : { element: event.target as HTMLElement, at: performance.now() }
+  const onFocus = ({ target }: Event) => {
+    cover.isInUse = target === frame
   }
-  const onBlur = () => {
-    const isTaken = lastUse && performance.now() - lastUse.at < GOES_AFTER
-    // While the engine still moves the focus, it would come back to nobody.
-    if (isTaken && document.activeElement === frame) setTimeout(() => lastUse?.element.focus())
+  // No event tells of the focus that this key moves into a frame.
+  const onKey = ({ key }: KeyboardEvent) => {
+    cover.isInUse ||= key === 'Tab'
   }
-  for (const type of ['focusin', 'keydown']) document.addEventListener(type, onUse)
-  window.addEventListener('blur', onBlur)
-  function focus(): void {
-    const { activeElement } = document
-    if (!isGuest(activeElement)) {
-      frame.blur()
-      frame.focus()
-      return
-    }
-    // From a guest the keyboard gets to a frame only by way of the window.
-    activeElement.blur()
-    window.focus()
-    setTimeout(() => document.activeElement === document.body && focus(), FOCUS_SETTLES)
-  }
+  document.addEventListener('focusin', onFocus)
+  document.addEventListener('keydown', onKey)
   // The page comes in a process of its own, to which the keyboard does not follow.
-  frame.addEventListener('load', () => document.activeElement === frame && focus())
-  const follow = () => {
-    const wasShown = frame.style.visibility === ''
-    frame.style.cssText = `${guest.style.cssText};background:Canvas`
-    if (wasShown && frame.style.visibility !== '') refuseQuestions()
-  }
-  // The engine can give the guest the keyboard long after it was asked to, and no element is told of it.
-  const timer = setInterval(() => document.activeElement === guest && focus(), LOOK_EVERY)
-  follow()
-  guest.after(frame)
-  return {
-    follow,
-    focus,
+  frame.addEventListener('load', () => document.activeElement === frame && cover.focus())
+  const cover: Cover = {
+    isInUse: false,
+    focus() {
+      const { activeElement } = document
+      cover.isInUse = true
+      if (!isGuest(activeElement)) {
+        frame.blur()
+        frame.focus()
+        return
+      }
+      // From a guest the keyboard gets to a frame only by way of the window.
+      activeElement.blur()
+      const onArrival = () => cover.isInUse && document.activeElement === document.body && cover.focus()
+      addEventListener('focus', onArrival, { once: true })
+      window.focus()
+    },
+    follow() {
+      const wasShown = frame.style.visibility === ''
+      frame.style.cssText = `${guest.style.cssText};background:Canvas`
+      if (frame.style.visibility === '') return
+      cover.isInUse = false
+      if (wasShown) refuseQuestions()
+    },
     remove() {
       const hadFocus = document.activeElement === frame
-      clearInterval(timer)
-      for (const type of ['focusin', 'keydown']) document.removeEventListener(type, onUse)
-      window.removeEventListener('blur', onBlur)
+      document.removeEventListener('focusin', onFocus)
+      document.removeEventListener('keydown', onKey)
       frame.style.visibility = 'hidden'
       refuseQuestions().finally(() => frame.remove())
+      guest.inert = false
       if (hadFocus) guest.focus()
     },
   }
+  const hadFocus = document.activeElement === guest
+  guest.after(frame)
+  cover.follow()
+  if (hadFocus) cover.focus()
+  guest.inert = true
+  return cover
 }

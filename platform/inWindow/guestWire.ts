@@ -63,6 +63,8 @@ export interface ElementCommands {
   givenBy(id: string): 'menu' | 'other' | undefined
   /** The user has pressed a button in the guest at this time, in ms since 1970, and so taken the keyboard there. */
   takeKeyboard(id: string, pressedAt: number): void
+  /** The page that covers the guest has got the keyboard. It goes back unless the user has gone to that page. */
+  coverFocused(id: string): void
   /** Settles when what the user types comes to the interface. */
   keyboardComes(): Promise<void>
   /** Settles when no more keys come that the engine had before. */

@@ -1,4 +1,4 @@
-import { isPage } from './controlledFrame.ts'
+import { isGuest, isPage } from './controlledFrame.ts'
 import { GuestElement } from './guestElement.ts'
 import { reportGuests } from './guestEvents.ts'
 import { type GuestCommands, type GuestEvent, isHeldAddress } from './guestWire.ts'
@@ -205,16 +205,23 @@ export function ownGuests(
       return isMenu ? 'menu' : 'other'
     },
     takeKeyboard(id, pressedAt) {
-      const { element, isShown } = guests.get(id) ?? {}
+      const { element, isShown, cover } = guests.get(id) ?? {}
       const holder = document.activeElement
       if (given === element) given = null
       // The engine aims a press by what it drew last, which can be a page that the user has just left.
       if (element && isShown && !isOvertaken(pressedAt)) {
         claimKeyboard(id, pressedAt)
         focusKeeper.letGo()
+        if (cover) cover.isInUse = true
         // What a key before the press has opened can have taken the keyboard after it.
         if (!isPage(holder)) giveKeyboard(element)
       } else if (isPage(holder) && holder !== element) giveKeyboardAgain(holder)
+      else focusKeeper.takeBack()
+    },
+    coverFocused(id) {
+      const holder = document.activeElement
+      if (guests.get(id)?.cover?.isInUse !== false) return
+      if (isGuest(holder)) giveKeyboardAgain(holder)
       else focusKeeper.takeBack()
     },
     keyboardComes,

@@ -1,5 +1,5 @@
 import { timeOf } from '../shared/engineKeys.ts'
-import { type ControlledFrame, GUEST_TAG, isGuest, isPage } from './controlledFrame.ts'
+import { type ControlledFrame, GUEST_TAG, isPage } from './controlledFrame.ts'
 import { hasProgramKeyboard } from './keyboardLoan.ts'
 
 /** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
@@ -37,7 +37,7 @@ export function claimKeyboard(by: string, asked: number): boolean {
 export function keepKeyboard(): void {
   claimKeyboard('', Date.now())
   const { activeElement } = document
-  if (!isGuest(activeElement)) return
+  if (!isPage(activeElement)) return
   activeElement.blur()
   window.focus()
 }
@@ -101,7 +101,7 @@ export function keepFocusFromLateGuests(
   /** From a guest that is hidden or beneath a modal dialog the engine takes the keyboard at once, and gives it to nobody. */
   const isLost = (canBeWithNobody: boolean) =>
     !hasProgramKeyboard() &&
-    (isGuest(document.activeElement) || (canBeWithNobody && document.activeElement === document.body))
+    (isPage(document.activeElement) || (canBeWithNobody && document.activeElement === document.body))
 
   function returnSoon(isUntold = false): void {
     clearTimeout(timer)
@@ -121,7 +121,7 @@ export function keepFocusFromLateGuests(
   }
 
   function takes(element: EventTarget | null): void {
-    if (!(element instanceof HTMLElement) || isGuest(element)) return
+    if (!(element instanceof HTMLElement) || isPage(element)) return
     owner = element
     onTaken(element)
     expectLateMoves()
@@ -139,7 +139,7 @@ export function keepFocusFromLateGuests(
     if (document.activeElement === this) takes(this)
   }
   addEventListener('blur', () => {
-    if ((answer || modalDialog()) && isGuest(document.activeElement)) returnSoon()
+    if ((answer || modalDialog()) && isPage(document.activeElement)) returnSoon()
   })
 
   for (const type of ['keydown', 'pointerdown']) addEventListener(type, event => noteUse(timeOf(event)), true)

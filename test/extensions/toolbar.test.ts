@@ -307,6 +307,27 @@ test('a page of the extension shows in a tab, with its title and the keys of the
   await showsTabs(browser, 'second', 'linked', '[Choices]')
 })
 
+test("in a hidden tab, an extension's page that opens a dialog leaves the keyboard to the page that is shown", async () => {
+  const inTab = await browser.findInExtension('options.html?tab')
+  await inTab.until('document.hasFocus()')
+  browser.press('ctrl+Tab')
+  await showsTabs(browser, '[second]', 'linked', 'Choices')
+  await hasKeyboard(browser, 'second')
+  await inTab.evaluate(`new Promise(resolve => {
+    addEventListener('focus', resolve, { once: true })
+    const dialog = document.createElement('dialog')
+    dialog.append(document.createElement('input'))
+    document.body.append(dialog)
+    dialog.showModal()
+  })`)
+  await inTab.until('!document.hasFocus()')
+  await hasKeyboard(browser, 'second')
+  await inTab.evaluate(`document.querySelector('dialog[open]').close()`)
+  browser.press('ctrl+shift+Tab')
+  await showsTabs(browser, 'second', 'linked', '[Choices]')
+  await inTab.until('document.hasFocus()')
+})
+
 test("in a tab, an extension's page asks before unsaved work is lost, and never over another tab", async () => {
   const inTab = await browser.findInExtension('options.html?tab')
   await clickInFrame(browser, inTab, 'input')

@@ -1,4 +1,4 @@
-import { afterPage, isWithinWindow, keepFromEngine, keyInputOf } from '../../../shared/engineKeys.ts'
+import { afterPage, isWithinWindow, keepFromEngine, keyInputOf, timeOf } from '../../../shared/engineKeys.ts'
 import { COMPOSITION } from '../../../shared/typing.ts'
 import { hasUnsavedWork } from '../../../shared/unsavedWork.ts'
 import { globals, handle, tell } from '../line.ts'
@@ -71,6 +71,7 @@ function handOverInput(hasOwnWindow: boolean): void {
   addEventListener('contextmenu', event => {
     if (!(event.composedPath()[0] as Element).matches?.(':read-write')) event.preventDefault()
   })
+  addEventListener('pointerdown', event => event.isTrusted && tell('page.press', timeOf(event)), true)
   addEventListener('focus', () => tell('page.focus', true))
   addEventListener('blur', () => tell('page.focus', false))
 }
