@@ -33,7 +33,8 @@ interface Surface {
   win?: NativeWindow
   page?: PageView
   onStarted?(line: Line): void
-  close(): void
+  /** With `isAsked` unsaved work in a tab goes only once the user has agreed. */
+  close(options?: { isAsked: boolean }): void
   setSize?(width: number, height: number): void
   setTitle?(title: string): void
   setAddress?(url: string): void
@@ -203,7 +204,7 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
       if (line.url.startsWith(ext.url)) cover.setAddress(line.url)
       line.tell('page.followTitle')
     },
-    close: () => void page.emit('close-requested', { isAsked: false }),
+    close: ({ isAsked } = { isAsked: false }) => void page.emit('close-requested', { isAsked }),
   })
   covers.set(standIn, () => {
     forget()
@@ -283,7 +284,7 @@ export const pageMethods: Methods = {
   'page.title': ({ line }, title) => ownSurface(line)?.setTitle?.(String(title)),
   'page.size': ({ line }, width, height) =>
     ownSurface(line)?.setSize?.(Number(width) || 0, Number(height) || 0),
-  'page.close': ({ line }) => ownSurface(line)?.close(),
+  'page.close': ({ line }) => ownSurface(line)?.close({ isAsked: true }),
   'page.escape': ({ line }) => surfaceOf(line)?.kind === 'popup' && surfaceOf(line)?.close(),
   'page.key'({ line }, input) {
     const { kind, win, page: own } = surfaceOf(line) ?? {}

@@ -82,8 +82,8 @@ async function ask(context: Context, question: string): Promise<{ answer: Promis
 const isAsking = async ({ evaluate }: Context) =>
   (await Promise.race([evaluate('1').catch(() => 'gone'), sleep(1000, 'asks')])) === 'asks'
 
-async function stayInPage(): Promise<void> {
-  const question = `document.querySelector('dialog.page-dialog[open]')`
+async function stayInPage(kind = 'page-dialog'): Promise<void> {
+  const question = `document.querySelector('dialog.${kind}[open]')`
   await browser.until(`${question}?.contains(document.activeElement)`)
   browser.press('Escape')
   await browser.until(`!${question}`)
@@ -348,6 +348,10 @@ test("in a tab, an extension's page asks before unsaved work is lost, and never 
     await stayInPage()
     assert.equal(await value(), 'work')
   }
+  await inTab.evaluate('void close()')
+  await stayInPage('message-box')
+  await showsTabs(browser, 'second', 'linked', '[Choices]')
+  assert.equal(await value(), 'work')
   await inTab.evaluate(`document.querySelector('input').focus()`)
   await ask(inTab, reload)
   browser.press('Return')
