@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { existsSync } from 'node:fs'
+import { closeSync, existsSync, openSync } from 'node:fs'
 import { access, constants, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { DownloadState } from '../../messages/downloads.ts'
@@ -36,11 +36,26 @@ const underWay = new Set<Download>()
 /** Whether a download will put its file there. */
 export const isPromised = (path: string): boolean => [...underWay].some(({ savePath }) => savePath === path)
 
-/** The path itself, or the first numbered one beside it that neither a file has nor a download will have. */
-export function freePath(path: string): string {
+/** The path itself, or the first numbered one beside it that is free. */
+function firstFree(path: string, isFree: (path: string) => boolean): string {
   for (let number = 1; ; number++) {
-    const free = join(dirname(path), numberedName(basename(path), number))
-    if (!existsSync(free) && !isPromised(free)) return free
+    const numbered = join(dirname(path), numberedName(basename(path), number))
+    if (isFree(numbered)) return numbered
+  }
+}
+
+/** The first that neither a file has nor a download will have. */
+export const freePath = (path: string): string =>
+  firstFree(path, each => !existsSync(each) && !isPromised(each))
+
+/** Puts an empty file there, unless another program has been quicker. */
+function claim(path: string): boolean {
+  try {
+    closeSync(openSync(path, 'wx'))
+    return true
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false
+    throw error
   }
 }
 
@@ -64,6 +79,8 @@ export class Download extends EventEmitter<{ updated: []; done: [state: EndState
   failure: string | undefined
   readonly #transfer: Transfer
   readonly #stopped = new AbortController()
+  /** Where an empty file keeps the place, for the moment before the whole one takes it. */
+  #claimed: string | undefined
   #moving: Promise<void> | undefined
   #end: Promise<void> | undefined
 
@@ -99,14 +116,22 @@ export class Download extends EventEmitter<{ updated: []; done: [state: EndState
       await access(dirname(path), constants.W_OK)
       const failure = await this.#transfer.ended
       if (failure || this.isOver) return this.fail(failure)
-      // Nobody was asked about a file that has come there since, such as one that another profile has downloaded.
-      if (!mayReplace && existsSync(path)) this.savePath = freePath(path)
-      this.#moving = moveFile(this.#transfer.file, this.savePath, this.#stopped.signal)
+      const { signal } = this.#stopped
+      const choosePath = () => (mayReplace ? path : this.#claimPlace())
+      this.#moving = moveFile(this.#transfer.file, path, { signal, choosePath })
       await this.#moving
       await this.#finish('completed')
     } catch (error) {
       await this.fail(explainFault(error as NodeJS.ErrnoException, path))
     }
+  }
+
+  /** Nobody was asked about a file that has come there since, such as one that another profile has downloaded. */
+  #claimPlace(): string {
+    const wanted = this.savePath
+    this.savePath = firstFree(wanted, each => (each === wanted || !isPromised(each)) && claim(each))
+    this.#claimed = this.savePath
+    return this.savePath
   }
 
   cancel(): Promise<void> {
@@ -133,6 +158,7 @@ export class Download extends EventEmitter<{ updated: []; done: [state: EndState
     if (isInPlace) return
     stop()
     await ended
-    await Promise.all([file, `${file}.crdownload`].map(each => rm(each, { force: true }).catch(swallow)))
+    const left = [file, `${file}.crdownload`, ...(this.#claimed ? [this.#claimed] : [])]
+    await Promise.all(left.map(each => rm(each, { force: true }).catch(swallow)))
   }
 }

@@ -18,7 +18,7 @@ test('on another disk the older file stays until the whole new one is there', {
   writeFileSync(from, 'new')
   writeFileSync(to, 'older')
 
-  await assert.rejects(moveFile(from, to, AbortSignal.abort()))
+  await assert.rejects(moveFile(from, to, { signal: AbortSignal.abort() }))
   assert.deepEqual([readdirSync(folder), readFileSync(to, 'utf8')], [['file'], 'older'])
   await moveFile(from, to)
   assert.deepEqual(
