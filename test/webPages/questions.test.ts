@@ -121,7 +121,8 @@ test("a click on the text of a page's question leaves the keyboard with its cont
   const keys = { one: 'Return', two: 'Return', three: 'Escape', four: 'Return' } as const
   for (const [message, key] of Object.entries(keys)) {
     await browser.until(`${QUESTION}?.innerText.includes('${message}')`)
-    await browser.click('.page-dialog .dialog-description')
+    for (const mouseButton of [1, 2] as const)
+      await browser.click('.page-dialog .dialog-description', mouseButton)
     if (message === 'four') browser.type('typed')
     browser.press(key)
   }

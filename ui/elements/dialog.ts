@@ -26,7 +26,7 @@ export interface DialogOptions<Answer> {
 
 let lastId = 0
 
-/** A click on a panel's words or its scroll bar leaves the keyboard with the control that had it, for Enter to answer. */
+/** A click beside the controls, with any button, leaves the keyboard with the one that had it, for Enter to answer. */
 function keepKeyboard(dialog: HTMLElement): void {
   let holder: HTMLElement | null = null
   dialog.addEventListener('focusin', ({ target }) => {
@@ -37,7 +37,7 @@ function keepKeyboard(dialog: HTMLElement): void {
     if (document.activeElement !== dialog || !getSelection()?.isCollapsed) return
     ;(holder ?? dialog.querySelector<HTMLElement>('[autofocus]'))?.focus({ preventScroll: true })
   }
-  for (const type of ['click', 'scroll']) dialog.addEventListener(type, giveBack, true)
+  for (const type of ['click', 'auxclick', 'scroll']) dialog.addEventListener(type, giveBack, true)
 }
 
 /**
