@@ -114,7 +114,8 @@ export async function questionBeforeClosing(
   if (isUnexpected) await outwaitTyping(window)
   bringForward(window)
   const detail = lossOn([nameOf(page)])
-  return { ...questionOf({ message: `Close this ${what}?`, button: 'Close', detail }), isUnexpected }
+  const question = questionOf({ message: `Close this ${what}?`, button: 'Close', detail })
+  return { ...question, isUnexpected, isAboutPage: true }
 }
 
 export async function mayClosePage(

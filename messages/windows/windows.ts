@@ -62,6 +62,8 @@ export interface MessageBoxOptions {
   isUnexpected?: boolean
   /** It answers a key that can stand in the middle of others: what follows that at once does not allow it. */
   isOfKey?: boolean
+  /** Of such a key's questions: it is about no more than one page. */
+  isAboutPage?: boolean
 }
 
 export interface TypedAhead {

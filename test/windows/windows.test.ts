@@ -213,6 +213,9 @@ test('a tab, its window and the program close only once the user gives up the un
   await stays('Close this tab?')
   await showsTabs(browser, 'home', '[asks]', 'first')
   assert.equal(await page.evaluate('field.value'), 'drawn')
+  xdotool('key', 'ctrl+w', 'ctrl+shift+w')
+  await stays('Close this window?')
+  await page.until('document.hasFocus()')
 
   browser.press('ctrl+3')
   await showsTabs(browser, 'home', 'asks', '[first]')

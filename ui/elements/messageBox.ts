@@ -12,8 +12,8 @@ const icons: Record<NonNullable<MessageBoxOptions['type']>, IconName> = {
   error: 'carbon:warning-filled',
 }
 
-/** Tells or asks something; the answer is the number of the chosen button. */
-export function showMessageBox(options: MessageBoxOptions): Promise<number> {
+/** Tells or asks something; the answer is the number of the chosen button. `over` takes it away, as if by Escape. */
+export function showMessageBox(options: MessageBoxOptions, over?: AbortSignal): Promise<number> {
   const { type, title, message, detail, defaultId = 0 } = options
   const captions = options.buttons.length > 0 ? options.buttons : [l('closeDialog')]
   const dismissed = options.cancelId ?? captions.length - 1
@@ -26,6 +26,7 @@ export function showMessageBox(options: MessageBoxOptions): Promise<number> {
     draw(panel, answer) {
       if (options.isUnexpected || options.isOfKey) ignoreTyping(panel, !options.isUnexpected)
       if (options.limit) setTimeout(answer, options.limit, dismissed)
+      over?.addEventListener('abort', () => answer(dismissed))
       if (title) panel.prepend(make('p', 'dialog-source', title))
       if (type) panel.prepend(icon(icons[type]))
       const buttons = captions.map((caption, id) => button(caption, () => answer(id)))

@@ -1,6 +1,5 @@
 import { isRightToLeft } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
-import { showMessageBox } from '../elements/messageBox.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
 import { isNewTab } from '../navbar/tabElement.ts'
@@ -15,6 +14,7 @@ import { settings } from '../util/settings/settings.ts'
 import { createTurns } from '../util/turns.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { tabRecord, webviews } from '../webviews/webviews.ts'
+import { closingQuestions } from '../windows/closingQuestions.ts'
 import { focusMode } from '../windows/focusMode.ts'
 import { statistics } from '../windows/statistics.ts'
 import { windowTitle } from '../windows/windowTitle.ts'
@@ -217,14 +217,15 @@ async function closePage(tab: TabRecord, task: TaskRecord): Promise<void> {
   const question = await webviews.close(tab.id).catch(swallow)
   if (!question) return
   questionsInTurn(async () => {
+    await closingQuestions.allAnswered()
     if (tasks.getTaskContainingTab(tab.id)) return
     const before = tabs.getSelected() ?? ''
     bringBack(tab, task.id, at)
     pairAgain?.()
-    if ((await showMessageBox(question)) === 0) {
+    if ((await closingQuestions.ask(question)) === 0) {
       browserUI.goToTab(before)
       browserUI.closeTab(tab.id, { isAsked: false })
-    } else webviews.focus()
+    }
   })
 }
 
