@@ -33,7 +33,7 @@ interface Surface {
   win?: NativeWindow
   page?: PageView
   onStarted?(line: Line): void
-  /** With `isAsked` unsaved work in a tab goes only once the user has agreed. */
+  /** With `isAsked` unsaved work in a tab or window goes only once the user has agreed. */
   close(options?: { isAsked: boolean }): void
   setSize?(width: number, height: number): void
   setTitle?(title: string): void
@@ -136,7 +136,7 @@ async function openExtensionWindow(
     kind: 'window',
     ext,
     onStarted: line => line.tell('page.name', title),
-    close: () => void opening.then(opened => opened.close(), swallow),
+    close: options => void opening.then(opened => opened.close(options), swallow),
   })
   function onClosed(): void {
     forget()

@@ -21,7 +21,8 @@ export interface ExtensionWindow {
   focus(): void
   /** Opens the engine's developer tools for its page, or brings them forward. */
   inspect(): Promise<void>
-  close(): void
+  /** With `isAsked` the page may ask the user first whether they give up unsaved work. */
+  close(options?: { isAsked: boolean }): void
 }
 
 const BINDING = 'corvellaReport'
@@ -116,7 +117,10 @@ export class HostPage {
       closed: new Promise(resolve => session.onEnd(() => resolve())),
       focus: () => void this.call('windows.update', id, { focused: true }).catch(() => {}),
       inspect: () => inspectTarget(this.#engine, targetId),
-      close: () => browser.tell('Target.closeTarget', { targetId }),
+      close({ isAsked } = { isAsked: false }) {
+        if (isAsked) session.tell('Page.close')
+        else browser.tell('Target.closeTarget', { targetId })
+      },
     }
   }
 

@@ -400,10 +400,12 @@ test("in an extension's own window the keys for reloading, zooming and closing a
   await options.until('devicePixelRatio === 1')
 
   await options.evaluate(`void (onbeforeunload = event => event.preventDefault())`)
-  browser.press('ctrl+w')
-  await keepTrying('the question', () => isAsking(options))
-  do browser.press('Escape')
-  while (await isAsking(options))
+  for (const close of [() => browser.press('ctrl+w'), () => options.evaluate('void close()')]) {
+    await close()
+    await keepTrying('the question', () => isAsking(options))
+    do browser.press('Escape')
+    while (await isAsking(options))
+  }
   await options.evaluate('void (onbeforeunload = null)')
   browser.press('ctrl+w')
   await becomes(browser.countWindows, before)
