@@ -64,3 +64,16 @@ for (const closer of ['itself', 'its opener']) {
     await showsTabs(browser, '[First]')
   })
 }
+
+test('a page with unsaved work that closes itself behind another task comes into sight for the question', async () => {
+  const page = await visit(browser, 'http://a.example/first')
+  await page.click('body')
+  await page.evaluate('void (onbeforeunload = event => event.preventDefault())')
+  browser.press('ctrl+n')
+  await browser.until(`document.activeElement.id === 'tab-editor-input'`)
+  await page.evaluate('void setTimeout(() => close())')
+  await browser.until(`document.querySelector('dialog[open]')?.innerText.includes('Close this tab?')`)
+  await showsTabs(browser, '[First]')
+  await browser.click('dialog[open] button:not(.primary)')
+  await page.until('document.hasFocus()')
+})

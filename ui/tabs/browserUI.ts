@@ -102,7 +102,7 @@ export const browserUI = {
   closeTab(id: string, options?: { isAsked: boolean }): void {
     if (focusMode.refuses()) return
     if (!tabs.has(id)) {
-      closeHiddenTab(id)
+      closeHiddenTab(id, options)
       return
     }
     if (id !== tabs.getSelected()) {
@@ -233,22 +233,21 @@ function bringBack(tab: TabRecord, taskId: string, at: number): void {
   neighbours.taskOverlay?.hide()
   tabEditor.leaveTab(tab.id)
   const task = tasks.get(taskId) ?? tasks.getSelected()
-  task?.tabs.add({ ...tab, selected: false }, { at })
-  if (task === tasks.getSelected()) {
+  if (!task) return
+  browserUI.takeTask(task, () => {
+    task.tabs.add({ ...tab, selected: false }, { at })
     // An empty tab makes way for it, but not with what the user has begun to type there.
     const openInBackground = tabEditor.hasUnfinished(tabs.getSelected() ?? '')
     browserUI.addTab(tab.id, { enterEditMode: false, openInBackground })
-  }
-  if (tab.id !== tabs.getSelected()) browserUI.goToTab(tab.id)
+    if (openInBackground) browserUI.switchToTab(tab.id)
+  })
 }
 
 /** A page of another task can close itself too; the task is left with an empty tab rather than none. */
-function closeHiddenTab(id: string): void {
+function closeHiddenTab(id: string, options?: { isAsked: boolean }): void {
   const task = tasks.getTaskContainingTab(id)
-  if (!task) return
-  webviews.destroy(id)
-  task.tabs.destroy(id)
-  if (task.tabs.count() === 0) task.tabs.add()
+  browserUI.destroyTab(id, options)
+  if (task?.tabs.count() === 0) task.tabs.add()
 }
 
 function adoptPopup(openerId: string, popupId: string, url: string, isForeground: boolean): void {
