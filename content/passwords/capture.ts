@@ -1,40 +1,45 @@
 import type { Login } from '../../messages/passwords.ts'
-import { getLastingPassword, getUsernameField } from './fields.ts'
+import { formOf, getLastingPassword, getUsernameField, inputsIn, isPassword } from './fields.ts'
 
 let reported: Login | undefined
 let generated = ''
 
+const isReported = ({ username, password }: Login) =>
+  reported?.username === username && reported.password === password
+
 /** Without the user's hand a page does not bring back a bar that they have closed. */
-function reportLogin(username: string, password: string): void {
-  const isKnown = reported?.username === username && reported.password === password
-  if (isKnown && !navigator.userActivation.isActive) return
-  reported = { username, password }
-  corvellaPage.send('password-form-filled', reported)
+function reportLogin(login: Login): void {
+  if (isReported(login) && !navigator.userActivation.isActive) return
+  reported = login
+  corvellaPage.send('password-form-filled', login)
 }
 
 /** A form that it is sent with may not tell which of its passwords is the new one. */
 export function reportGenerated(username: string, password: string): void {
   generated = password
-  reportLogin(username, password)
+  reportLogin({ username, password })
 }
 
 const isFilled = ({ value }: HTMLInputElement) => value !== ''
 
-function reportEntered(passwords: readonly HTMLInputElement[]): void {
+function readLogin(passwords: readonly HTMLInputElement[]): Login | undefined {
   const password = getLastingPassword(passwords.filter(isFilled), generated)
   const username = password && getUsernameField(password, isFilled)
-  if (username) reportLogin(username.value, password.value)
+  return username && { username: username.value, password: password.value }
 }
 
-const passwordsIn = (part: ParentNode) => [
-  ...part.querySelectorAll<HTMLInputElement>('input[type="password"]:not([autocomplete="one-time-code"])'),
-]
+function reportEntered(passwords: readonly HTMLInputElement[]): void {
+  const login = readLogin(passwords)
+  if (login) reportLogin(login)
+}
+
+const passwordsIn = (part: ParentNode) => inputsIn(part).filter(isPassword)
 
 /** Some pages copy what stands outside of all forms into one that nobody sees. */
-function reportForm(sent: EventTarget | null, root: ParentNode = document): void {
-  const passwords = passwordsIn(root)
-  const own = passwords.filter(({ form }) => form === sent)
-  reportEntered(own.length > 0 ? own : passwords.filter(({ form }) => !form))
+function reportForm(sent: EventTarget | null): void {
+  const passwords = passwordsIn(document)
+  const own = passwords.filter(input => formOf(input) === sent)
+  reportEntered(own.length > 0 ? own : passwords.filter(input => !formOf(input)))
 }
 
 const isSubmitButton = (target: EventTarget): target is HTMLButtonElement =>
@@ -43,7 +48,8 @@ const isSubmitButton = (target: EventTarget): target is HTMLButtonElement =>
 function handleClick(event: Event): void {
   const path = event.composedPath()
   const button = path.find(isSubmitButton)
-  if (button?.form) reportForm(button.form, button.getRootNode() as ParentNode & Node)
+  const form = button && formOf(button)
+  if (form) reportForm(form)
   else if (button) {
     // It sends what stands nearest to it.
     const parts = path.slice(path.indexOf(button)).filter(part => part !== window) as (ParentNode & Node)[]
@@ -51,16 +57,21 @@ function handleClick(event: Event): void {
   }
 }
 
+const handleSubmit = ({ target }: Event) => reportForm(target)
+
 /** Reports logins as they are submitted; one sign-in may be reported several times. */
 export function watchSubmissions(): void {
   let isTyping = false
-  const noteTyping = () => {
+  const noteTyping = (event: Event) => {
     isTyping = true
     setTimeout(() => {
       isTyping = false
     })
+    // A form in a component is heard only there.
+    for (const part of event.composedPath())
+      if (part instanceof ShadowRoot) part.addEventListener('submit', handleSubmit, true)
   }
-  addEventListener('submit', ({ target }) => reportForm(target), true)
+  addEventListener('submit', handleSubmit, true)
   addEventListener('click', handleClick, true)
   // `form.submit()` raises only this event. So does a page that reads its form after each key, which is no sign-in.
   addEventListener('formdata', ({ target }) => isTyping || reportForm(target), true)

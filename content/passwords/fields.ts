@@ -1,3 +1,5 @@
+import { wasPassword } from './revealed.ts'
+
 /** The fields of a login are searched at every use: pages rebuild their forms. */
 
 export interface LoginFields {
@@ -9,41 +11,89 @@ const NAMING_ATTRIBUTES = ['name', 'formcontrolname', 'id', 'placeholder', 'aria
 const USERNAME_WORDS = /user|name|mail|login|auth|identifier|account|acct/
 /** From the surest to those that also ask for a person's name. "user_name" may be the name of a user's record. */
 const SURE_WORDS = [/(user ?name|user ?id|user|login)\W*$/, /mail/, /user|login|auth|identifier|account|acct/]
+/** A card's code and one that was sent to the user are hidden like a password, but open no account. */
+const CODE_WORDS = /cvv|cvc|(?:security|card).?code|one.?time|(?<![a-z])(?:csc|otp)(?![a-z])/
 
+const attributesOf = (input: Element) =>
+  NAMING_ATTRIBUTES.map(attribute => input.getAttribute(attribute)?.toLowerCase() ?? '')
 const checkAttributes = (input: Element, words: RegExp): boolean =>
-  NAMING_ATTRIBUTES.some(attribute => words.test(input.getAttribute(attribute)?.toLowerCase() ?? ''))
+  attributesOf(input).some(text => words.test(text))
 
-const autocompleteOf = (input: Element) => input.getAttribute('autocomplete')
-const isPassword = ({ type }: HTMLInputElement) => type === 'password'
-const isNewPassword = (input: Element) => autocompleteOf(input) === 'new-password'
+/** Many a library gives its fields no name that means anything, but a label. */
+const isCalled = (input: HTMLInputElement, words: RegExp): boolean =>
+  checkAttributes(input, words) ||
+  [...(input.labels ?? [])].some(label => words.test(label.textContent.trim().toLowerCase()))
+
+/** Sites write several words there, such as "username webauthn". */
+const isMarked = (input: Element, purpose: string): boolean => input.matches(`[autocomplete~="${purpose}" i]`)
+const isNewPassword = (input: Element) => isMarked(input, 'new-password')
+const isForCode = (input: Element) =>
+  /one-time-code|(?:^|\s)cc-/i.test(input.getAttribute('autocomplete') ?? '') ||
+  checkAttributes(input, CODE_WORDS)
+
+export const isPassword = (input: HTMLInputElement): boolean =>
+  (input.type === 'password' || wasPassword(input)) && !isForCode(input)
 
 const isUsername = (input: HTMLInputElement) =>
   ['text', 'email'].includes(input.type) &&
-  checkAttributes(input, USERNAME_WORDS) &&
-  !checkAttributes(input, /confirm|filename/)
+  (input.type === 'email' || isMarked(input, 'username') || isCalled(input, USERNAME_WORDS)) &&
+  !checkAttributes(input, /confirm|filename/) &&
+  !wasPassword(input) &&
+  !isForCode(input)
 
 function doubtOf(input: HTMLInputElement): number {
-  if (autocompleteOf(input) === 'username') return -1
-  const rank = SURE_WORDS.findIndex(words => checkAttributes(input, words))
+  if (isMarked(input, 'username')) return -1
+  const rank = SURE_WORDS.findIndex(words => isCalled(input, words))
   return rank < 0 ? SURE_WORDS.length : rank
 }
 
+/** Also those in the shadow trees of components. */
+export const inputsIn = (part: ParentNode): HTMLInputElement[] =>
+  [...part.querySelectorAll('*')].flatMap(element => {
+    if (element instanceof HTMLInputElement) return element
+    return element.shadowRoot ? inputsIn(element.shadowRoot) : []
+  })
+
+function hostOf(element: Element): Element | undefined {
+  const root = element.getRootNode()
+  return root instanceof ShadowRoot ? root.host : undefined
+}
+
+/** A component's field belongs to the form that the component stands in. */
+export function formOf(element: Element): HTMLFormElement | null {
+  const { form } = element as Partial<HTMLInputElement>
+  if (form instanceof HTMLFormElement) return form
+  const host = hostOf(element)
+  return host ? (host.closest('form') ?? formOf(host)) : null
+}
+
 /** Those of the same form, wherever they stand, or all that have none. */
-const inputsBeside = (input: HTMLInputElement): HTMLInputElement[] =>
-  [...(input.getRootNode() as ParentNode & Node).querySelectorAll('input')].filter(
-    ({ form }) => form === input.form,
-  )
+export function inputsBeside(element: Element): HTMLInputElement[] {
+  const form = formOf(element)
+  // A form that is sent may have left the page.
+  const root = (form ?? element).getRootNode({ composed: true }) as ParentNode & Node
+  return inputsIn(root).filter(input => formOf(input) === form)
+}
+
+function partsAround(element: Element): Element[] {
+  const parts: Element[] = []
+  for (let part = element.parentElement ?? hostOf(element); part; part = part.parentElement ?? hostOf(part))
+    parts.push(part)
+  return parts
+}
 
 /** Some sites have one form around the whole page, or none, so those nearest to the password come first. */
 export function getUsernameField(
   password: HTMLInputElement,
   isWanted: (input: HTMLInputElement) => boolean = () => true,
 ): HTMLInputElement | undefined {
-  const candidates = inputsBeside(password).filter(input => isUsername(input) && isWanted(input))
-  let near: HTMLInputElement[] = []
-  for (let part = password.parentElement; part && near.length === 0; part = part.parentElement)
-    near = candidates.filter(input => part?.contains(input))
-  return (near.length > 0 ? near : candidates).toSorted((a, b) => doubtOf(a) - doubtOf(b))[0]
+  const places = new Map(partsAround(password).map((part, distance) => [part, distance]))
+  const distanceOf = (input: HTMLInputElement) =>
+    places.get(partsAround(input).find(part => places.has(part))!) ?? places.size
+  return inputsBeside(password)
+    .filter(input => isUsername(input) && isWanted(input))
+    .map(input => ({ input, distance: distanceOf(input), doubt: doubtOf(input) }))
+    .toSorted((a, b) => a.distance - b.distance || a.doubt - b.doubt)[0]?.input
 }
 
 export function getPasswordConfirmationField(primary: HTMLInputElement): HTMLInputElement | undefined {
@@ -62,12 +112,14 @@ export function getLastingPassword(
 ): HTMLInputElement | undefined {
   const isRepeated = (input: HTMLInputElement) =>
     passwords.some(other => other !== input && other.value === input.value)
+  const isOld = (input: HTMLInputElement) =>
+    isMarked(input, 'current-password') || isCalled(input, /(?<![a-z])old|current/)
   return (
     passwords.find(isNewPassword) ??
     passwords.find(isRepeated) ??
-    passwords.find(input => checkAttributes(input, /new/)) ??
+    passwords.find(input => isCalled(input, /new/)) ??
     passwords.find(({ value }) => value === generated) ??
-    passwords.find(input => autocompleteOf(input) !== 'current-password') ??
+    passwords.find(input => !isOld(input)) ??
     passwords[0]
   )
 }
@@ -94,6 +146,7 @@ export function getLoginFields(beside?: Element | null): LoginFields | undefined
 /** What may be filled unasked. A page that asks for a new password anywhere is none to sign in at. */
 export function getSignInFields(): LoginFields | undefined {
   const login = getLoginFields()
-  const isSignIn = login && isForSigningIn(login) && !document.querySelector('[autocomplete="new-password"]')
+  const isSignIn =
+    login && isForSigningIn(login) && !document.querySelector('[autocomplete~="new-password" i]')
   return isSignIn ? login : undefined
 }

@@ -5,6 +5,7 @@ import { getLoginFields, getSignInFields, type LoginFields } from './fields.ts'
 import { keepClicks } from './floatingBox.ts'
 import { generateOnRequest } from './generator.ts'
 import { offerKeyButton, showThatNothingIsSaved } from './keyButton.ts'
+import { rememberPasswordFields } from './revealed.ts'
 import { addFocusListener, listenForKeys } from './suggestionList.ts'
 
 const TYPING_EVENTS = ['keydown', 'keypress', 'keyup', 'input', 'change']
@@ -36,19 +37,29 @@ function requestAutofill(): void {
   else corvellaPage.send('password-form-missing')
 }
 
+/** A name that the page has set for good is not for us to change, nor to be sent with another's password. */
+function fitting({ username }: LoginFields, logins: Login[]): Login[] {
+  const isFixed = username.value !== '' && username.matches(':read-only')
+  return isFixed
+    ? logins.filter(login => login.username.toLowerCase() === username.value.toLowerCase())
+    : logins
+}
+
 /** Overwrites nothing and leaves the focus alone. */
-function fillUnasked(logins: Login[]): void {
-  const [first] = logins
+function fillUnasked(found: Login[]): void {
   const fields = getLoginFields()
+  const logins = fields ? fitting(fields, found) : []
+  const [first] = logins
   if (!first || !fields || fields.password.value !== '') return
   const { value } = fields.username
   if (logins.length === 1 && (!value || value === first.username)) fillCredentials(fields, first)
   else offerLogins(fields.username, logins)
 }
 
-function fillAsked(logins: Login[]): void {
-  const [first] = logins
+function fillAsked(found: Login[]): void {
   const fields = getFieldsInUse()
+  const logins = fields ? fitting(fields, found) : found
+  const [first] = logins
   if (!first) showThatNothingIsSaved()
   else if (fields && logins.length === 1) {
     fillCredentials(fields, first)
@@ -82,6 +93,7 @@ function watchForSignInForm(): void {
 
 /** Fills logins into the frame and reports the submitted ones. Which frame gets which, the main process decides. */
 export function passwordFill(): void {
+  rememberPasswordFields()
   generateOnRequest()
   corvellaPage.on('password-autofill-shortcut', requestAutofill)
   // Other documents would get no answer.

@@ -14,13 +14,7 @@ import {
   unmarkedRow,
 } from './lists.ts'
 import { describeRow, groupOf, isDay } from './rows.ts'
-import {
-  followFieldTypes,
-  isBesidePassword,
-  isPasswordField,
-  isSensitiveField,
-  rememberPasswordFields,
-} from './secrets.ts'
+import { followFieldTypes, isBesidePassword, isPasswordField, isSensitiveField } from './secrets.ts'
 import { LAYER } from './surroundings.ts'
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
@@ -680,7 +674,6 @@ export function noteChoice(field: HTMLElement): void {
 
 /** Reports what the user does in this document, once it is told that its tab is recorded. */
 export function standByToRecord(): void {
-  rememberPasswordFields()
   corvellaPage.on('skills:recording', setRecording)
   corvellaPage.answer('finishWriting', () => finishWriting())
 }

@@ -5,7 +5,7 @@ import { invoke } from '../support/ipc.ts'
 import { choose } from '../support/menu.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
-import { holds, type LoginSite, openLoginSite } from './support.ts'
+import { FIELDS, holds, keyTurnsRed, type LoginSite, openLoginSite, pressKey } from './support.ts'
 
 const inForm = (fields: string) => `<form method="post" action="/session">${fields}</form>`
 const NEWSLETTER = `<input type="email" name="newsletter_email">`
@@ -53,11 +53,22 @@ const SENT: Record<string, [page: string, typed: Record<string, string>, offered
     { old: 'before', first: 'afterwards' },
     ['ada', 'afterwards'],
   ],
+  'whose new password is shown': [
+    inForm(
+      `${CHANGE.replace('name="first"', `name="first" onblur="this.type = 'text'"`).replace(/<input[^<]*second">/, '')}${BUTTON}`,
+    ),
+    { old: 'before', first: 'afterwards' },
+    ['ada', 'afterwards'],
+  ],
 }
 
+const CARD = `<input name="card_name"><input type="password" name="cvv">`
+const FIXED = inForm(FIELDS.replace('name="username"', 'name="username" value="bob" readonly'))
 const address = (host: string, name: string) => site.at(host, `page${Object.keys(PAGES).indexOf(name)}`)
 const PAGES: Record<string, string> = {
   ...Object.fromEntries(Object.entries(SENT).map(([name, [page]]) => [name, page])),
+  'below a card': inForm(CARD + BUTTON) + inForm(SIGN_IN + BUTTON),
+  fixed: FIXED,
   unmarked: inForm(CHANGE.replace('<input type="password" name="second">', '') + BUTTON),
 }
 
@@ -65,9 +76,8 @@ let site: LoginSite
 let browser: Browser
 
 before(async () => {
-  site = await openLoginSite(
-    Object.fromEntries(Object.values(PAGES).map((page, index) => [`page${index}`, page])),
-  )
+  const pages = Object.values(PAGES).map((page, index) => [`page${index}`, page])
+  site = await openLoginSite(Object.fromEntries(pages))
   browser = await startBrowser()
 })
 
@@ -128,9 +138,17 @@ test('a saved login goes into the form for signing in', async () => {
     'in one form with a newsletter': ['', 'ada', 'adas'],
     'without a form': ['', 'ada', 'adas'],
     'for signing up, beside one for signing in': ['ada', 'adas', '', '', '', ''],
+    'below a card': ['', '', 'ada', 'adas'],
   }
   for (const [name, values] of Object.entries(filled))
     await holds(await visit(browser, address('filled', name)), ...values)
+})
+
+test('a password is not filled in beside the fixed name of another account', async () => {
+  const page = await visit(browser, address('filled', 'fixed'))
+  await pressKey(page)
+  await keyTurnsRed(page)
+  await holds(page, 'bob', '')
 })
 
 test('a refused password is no longer offered once the saved one has been sent', async () => {
