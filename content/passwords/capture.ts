@@ -1,5 +1,6 @@
 import type { Login } from '../../messages/passwords.ts'
 import { formOf, getLastingPassword, getUsernameField, inputsIn, isPassword } from './fields.ts'
+import { followScripts } from './scriptedSending.ts'
 
 let reported: Login | undefined
 let generated = ''
@@ -59,6 +60,12 @@ function handleClick(event: Event): void {
 
 const handleSubmit = ({ target }: Event) => reportForm(target)
 
+/** The password that was filled last, and all that go to the same account. */
+function readLoginOf(entered: HTMLInputElement): Login | undefined {
+  const username = getUsernameField(entered, isFilled)
+  return readLogin(passwordsIn(document).filter(each => getUsernameField(each, isFilled) === username))
+}
+
 /** Reports logins as they are submitted; one sign-in may be reported several times. */
 export function watchSubmissions(): void {
   let isTyping = false
@@ -76,4 +83,5 @@ export function watchSubmissions(): void {
   // `form.submit()` raises only this event. So does a page that reads its form after each key, which is no sign-in.
   addEventListener('formdata', ({ target }) => isTyping || reportForm(target), true)
   addEventListener('input', noteTyping, true)
+  followScripts(readLoginOf, login => isReported(login) || reportLogin(login))
 }

@@ -60,6 +60,12 @@ const SENT: Record<string, [page: string, typed: Record<string, string>, offered
     { old: 'before', first: 'afterwards' },
     ['ada', 'afterwards'],
   ],
+  'that only a script sends': [
+    `<div><label>E-mail <input name="a1"></label><input type="password" name="a2">
+      <button onclick="fetch('/session', { method: 'POST' }).then(() => this.parentNode.remove())">Send</button></div>`,
+    { a1: 'ada@a.example', a2: 'adas' },
+    ['ada@a.example', 'adas'],
+  ],
 }
 
 const CARD = `<input name="card_name"><input type="password" name="cvv">`
