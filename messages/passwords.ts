@@ -45,6 +45,8 @@ export const passwordMessages = {
   'password-autofill': fromContent<{ auto: boolean; username?: string }>(),
   /** In place of that request, from a frame without a username and a password field. */
   'password-form-missing': fromContent(),
+  /** What the user has entered as their name where no password was asked for; empty where one was. */
+  'password-name-entered': fromContent<string>(),
   /** A login was submitted or generated. */
   'password-form-filled': fromContent<Login>(),
 
@@ -97,6 +99,8 @@ export interface PasswordQuestions {
 
 export interface PasswordPageNotices {
   'password-autofill-enabled': undefined
+  /** The name that was entered on the page before, for a sign-in in two steps. */
+  'password-name-before': string
   'password-autofill-match': { credentials: Login[]; hostname: string; auto: boolean }
   /** As if the key button had been pressed. */
   'password-autofill-shortcut': undefined

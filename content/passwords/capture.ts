@@ -1,6 +1,14 @@
 import type { Login } from '../../messages/passwords.ts'
-import { formOf, getLastingPassword, getUsernameField, inputsIn, isPassword } from './fields.ts'
+import {
+  formOf,
+  getLastingPassword,
+  getNameSentWith,
+  getUsernameField,
+  inputsIn,
+  isPassword,
+} from './fields.ts'
 import { followScripts } from './scriptedSending.ts'
+import { getNameOfStepBefore } from './steps.ts'
 
 let reported: Login | undefined
 let generated = ''
@@ -25,8 +33,13 @@ const isFilled = ({ value }: HTMLInputElement) => value !== ''
 
 function readLogin(passwords: readonly HTMLInputElement[]): Login | undefined {
   const password = getLastingPassword(passwords.filter(isFilled), generated)
-  const username = password && getUsernameField(password, isFilled)
-  return username && { username: username.value, password: password.value }
+  if (!password) return undefined
+  const isAskedForName = getUsernameField(password) !== undefined
+  const username =
+    getUsernameField(password, isFilled)?.value ??
+    getNameSentWith(password) ??
+    (isAskedForName ? undefined : getNameOfStepBefore())
+  return username ? { username, password: password.value } : undefined
 }
 
 function reportEntered(passwords: readonly HTMLInputElement[]): void {

@@ -25,7 +25,8 @@ const isCalled = (input: HTMLInputElement, words: RegExp): boolean =>
   [...(input.labels ?? [])].some(label => words.test(label.textContent.trim().toLowerCase()))
 
 /** Sites write several words there, such as "username webauthn". */
-const isMarked = (input: Element, purpose: string): boolean => input.matches(`[autocomplete~="${purpose}" i]`)
+export const isMarked = (input: Element, purpose: string): boolean =>
+  input.matches(`[autocomplete~="${purpose}" i]`)
 const isNewPassword = (input: Element) => isMarked(input, 'new-password')
 const isForCode = (input: Element) =>
   /one-time-code|(?:^|\s)cc-/i.test(input.getAttribute('autocomplete') ?? '') ||
@@ -94,6 +95,16 @@ export function getUsernameField(
     .filter(input => isUsername(input) && isWanted(input))
     .map(input => ({ input, distance: distanceOf(input), doubt: doubtOf(input) }))
     .toSorted((a, b) => a.distance - b.distance || a.doubt - b.doubt)[0]?.input
+}
+
+/** The second step of a sign-in may send the name of the first along, where nobody sees it. */
+export function getNameSentWith(password: HTMLInputElement): string | undefined {
+  const isName = (input: HTMLInputElement) =>
+    input.type === 'hidden' &&
+    (isMarked(input, 'username') || /^(?:\w+[[.])?(?:user[-_]?name|e?-?mail)\]?$/i.test(input.name))
+  const names = formOf(password) ? inputsBeside(password).filter(isName) : []
+  const [name, ...others] = new Set(names.map(({ value }) => value).filter(Boolean))
+  return others.length === 0 ? name : undefined
 }
 
 export function getPasswordConfirmationField(primary: HTMLInputElement): HTMLInputElement | undefined {

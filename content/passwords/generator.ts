@@ -1,5 +1,5 @@
 import { reportGenerated } from './capture.ts'
-import { getPasswordConfirmationField, getUsernameField } from './fields.ts'
+import { getNameSentWith, getPasswordConfirmationField, getUsernameField } from './fields.ts'
 
 /** Without vowels it spells no words. */
 const ALPHABET = 'bcdfghjklmnpqrstvwxyzBCDFGHJKLMNPQRSTVWXYZ0123456789-_!'
@@ -54,7 +54,8 @@ export function generateOnRequest(): void {
     if (confirmation) fillWithInputEvent(confirmation, password)
     // The page may refuse it.
     setTimeout(() => {
-      if (target.value === password) reportGenerated(getUsernameField(target)?.value ?? '', password)
+      if (target.value === password)
+        reportGenerated(getUsernameField(target)?.value ?? getNameSentWith(target) ?? '', password)
     })
   })
 }

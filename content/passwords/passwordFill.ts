@@ -6,6 +6,7 @@ import { keepClicks } from './floatingBox.ts'
 import { generateOnRequest } from './generator.ts'
 import { offerKeyButton, showThatNothingIsSaved } from './keyButton.ts'
 import { rememberPasswordFields } from './revealed.ts'
+import { followSteps } from './steps.ts'
 import { addFocusListener, listenForKeys } from './suggestionList.ts'
 
 const TYPING_EVENTS = ['keydown', 'keypress', 'keyup', 'input', 'change']
@@ -112,6 +113,7 @@ export function passwordFill(): void {
     offerKeyButton(requestAutofill)
   })
   watchSubmissions()
+  followSteps()
 
   whenLoaded(() => corvellaPage.send('password-autofill-check'))
 }

@@ -145,6 +145,23 @@ export async function answerRequest(data: unknown, sender: FrameSender): Promise
   else if (count > 1) waiter?.onChoice()
 }
 
+/** By page, until its next document has had it: what comes later may be about another account. */
+const enteredNames = new WeakMap<PageView, { name: string; place: string }>()
+
+export function noteEnteredName(name: unknown, sender: FrameSender): void {
+  const place = askerOf(sender)?.place
+  if (place && typeof name === 'string' && sender.frameId === sender.page.documentId)
+    enteredNames.set(sender.page, { name, place })
+}
+
+export function takeEnteredName(sender: FrameSender): string | undefined {
+  const { page, frameId } = sender
+  if (frameId !== page.documentId) return undefined
+  const entered = enteredNames.get(page)
+  enteredNames.delete(page)
+  return entered && entered.place === askerOf(sender)?.place ? entered.name : undefined
+}
+
 /** Has the window offer to save a submitted login, unless it is saved already. */
 export async function handleReportedLogin(data: unknown, sender: FrameSender): Promise<void> {
   const asker = askerOf(sender)

@@ -1,6 +1,13 @@
 import { handle } from '../../platform/router.ts'
 import { answerAll } from '../util/answers.ts'
-import { answerRequest, handleReportedLogin, nothingIsFilled, unlock } from './autofill.ts'
+import {
+  answerRequest,
+  handleReportedLogin,
+  noteEnteredName,
+  nothingIsFilled,
+  takeEnteredName,
+  unlock,
+} from './autofill.ts'
 import { activeManagerName, loadManager } from './registry.ts'
 
 const keychain = () => import('./keychain.ts')
@@ -9,9 +16,13 @@ const setup = () => import('./tools/setup.ts')
 const vault = async () => (await import('./lockhaven/lockhaven.ts')).vault
 
 function answerPages(): void {
-  handle('password-autofill-check', async (_, { page, frameId }) => {
+  handle('password-autofill-check', async (_, sender) => {
+    const { page, frameId } = sender
+    const name = takeEnteredName(sender)
     if (activeManagerName()) await page.sendToFrame(frameId, 'password-autofill-enabled')
+    if (name) await page.sendToFrame(frameId, 'password-name-before', name)
   })
+  handle('password-name-entered', noteEnteredName)
   handle('password-autofill', answerRequest)
   handle('password-form-missing', (_, { page }) => nothingIsFilled(page))
   handle('password-form-filled', handleReportedLogin)

@@ -70,6 +70,19 @@ const SENT: Record<string, [page: string, typed: Record<string, string>, offered
 
 const CARD = `<input name="card_name"><input type="password" name="cvv">`
 const FIXED = inForm(FIELDS.replace('name="username"', 'name="username" value="bob" readonly'))
+const PASSWORD = inForm('<input type="password" name="password" autofocus>')
+const askFor = (name: string) => `<form action="password">${name}</form>`
+
+/** Pages that are used by the keyboard alone, and whether the name is offered with the password. */
+const TYPED: Record<string, boolean> = { component: true, marked: true, newsletter: false }
+const STEPS = {
+  component: `<div><template shadowrootmode="open"><form action="password"><input name="username" autofocus>
+    <input type="password"><button>Send</button></form></template></div>`,
+  marked: askFor('<input name="who" autocomplete="username webauthn" autofocus>'),
+  newsletter: askFor('<input type="email" name="who" autofocus>'),
+  password: PASSWORD,
+}
+
 const address = (host: string, name: string) => site.at(host, `page${Object.keys(PAGES).indexOf(name)}`)
 const PAGES: Record<string, string> = {
   ...Object.fromEntries(Object.entries(SENT).map(([name, [page]]) => [name, page])),
@@ -83,7 +96,7 @@ let browser: Browser
 
 before(async () => {
   const pages = Object.values(PAGES).map((page, index) => [`page${index}`, page])
-  site = await openLoginSite(Object.fromEntries(pages))
+  site = await openLoginSite({ ...STEPS, ...Object.fromEntries(pages) })
   browser = await startBrowser()
 })
 
@@ -132,6 +145,26 @@ test('a generated password is not given up for the old one, also where nothing m
     await page.click('button')
     await becomes(offer, generated)
     await closeBar()
+  }
+})
+
+test('a login is offered from a component, and in two steps if the site marks the name', async () => {
+  for (const [name, isOffered] of Object.entries(TYPED)) {
+    await visit(browser, site.at('typed', name))
+    browser.type('ada@a.example')
+    if (name === 'component') browser.press('Tab')
+    else {
+      browser.press('Return')
+      const next = await browser.findPage('/password?who=ada%40a.example')
+      await next.until(`document.activeElement.type === 'password' && document.hasFocus()`)
+      await next.until(`document.readyState === 'complete'`)
+    }
+    browser.type('adas\n')
+    await browser.findPage(name === 'component' ? '/password?username=ada%40a.example' : '/session')
+    // What the page has reported was answered before this.
+    await invoke(browser, 'passwordPin:status')
+    await becomes(offer, isOffered ? ['ada@a.example', 'adas'] : null)
+    if (isOffered) await closeBar()
   }
 })
 

@@ -1,0 +1,45 @@
+import { inputsBeside, isMarked, isPassword } from './fields.ts'
+
+/** What the user has entered as their name where no password was asked for yet. */
+let nameOfStepBefore: string | undefined
+/** How often they may still press something before the password: whoever goes back may choose another account. */
+let presses = 0
+let password: HTMLInputElement | undefined
+
+export const getNameOfStepBefore = (): string | undefined => nameOfStepBefore
+
+/**
+ * Follows a sign-in that asks for the name first. Only a field that the site itself marks for it counts: an address for
+ * a newsletter or a text to search for would be saved as the name of an account.
+ */
+export function followSteps(): void {
+  function noteName({ target, isTrusted }: Event): void {
+    if (!(isTrusted && target instanceof HTMLInputElement && isMarked(target, 'username'))) return
+    const isFirstStep = !inputsBeside(target).some(each => isPassword(each) && each.checkVisibility())
+    nameOfStepBefore = isFirstStep ? target.value : undefined
+    presses = 1
+    corvellaPage.send('password-name-entered', nameOfStepBefore ?? '')
+  }
+
+  function notePress({ target, isTrusted }: Event): void {
+    const isInField = target instanceof Element && target.matches(':read-write')
+    // A refused password is entered again.
+    const isForPassword = password?.value && password.checkVisibility()
+    if (!isTrusted || isInField || isForPassword) return
+    if (presses === 0) nameOfStepBefore = undefined
+    else presses -= 1
+  }
+
+  addEventListener('change', noteName, true)
+  addEventListener('click', notePress, true)
+  addEventListener(
+    'input',
+    ({ target }) => {
+      if (target instanceof HTMLInputElement && isPassword(target)) password = target
+    },
+    true,
+  )
+  corvellaPage.on('password-name-before', name => {
+    nameOfStepBefore ??= name
+  })
+}
