@@ -56,18 +56,18 @@ test('nothing of a text that is asked each time is kept, however the page repeat
 })
 
 test('a text that is not asked for stays as it was typed, whatever it has in common with one that is', () => {
-  const cases = [
+  const cases: [asked: string, typed: string, isMentioned?: true][] = [
     ['Bern', 'Bern'],
-    ['Harbour', 'Harbour Ltd'],
+    ['Anna', 'Hi Anna', true],
     ['Spring', 'Hello {Who}, {Who:1}'],
   ]
-  for (const [asked, value] of cases) {
+  for (const [asked, value, isMentioned] of cases) {
     const steps = [asked, value].map(each => ({ t: 'type', el, value: each }))
     const kept = keptSteps(steps.map((step, index) => ({ step, askFor: ['Who'][index] })))
     const [, fixed] = kept
     const [name = ''] = askedNames(kept)
     assert.equal((withValues(fixed!, { [name]: 'Chur' }) as TypeStep).value, value)
-    assert.equal((fixed as TypeStep).mentions, undefined)
+    assert.equal('mentions' in fixed!, isMentioned ?? false, value)
   }
   // As older skills have it.
   const old: SkillStep = { t: 'type', el, value: 'Call {Who}' }

@@ -146,15 +146,17 @@ function namesOf(whole: string): string[] {
 
 /**
  * "Dear Anna Berg" is meant for the one who is asked for, and so is "Hi Anna". Only the agent knows what to write there. A
- * field of one line holds a thing of its own: the sender can live in "Bern", too.
+ * field of one line that holds nothing else has a value of its own: the sender can live in "Bern", too.
  */
 function withMentions(step: SkillStep, asked: readonly Asked[]): SkillStep {
-  if (step.t !== 'type' || !step.value || step.el.tag === 'input' || isCut(step.value)) return step
+  if (step.t !== 'type' || !step.value || isCut(step.value)) return step
   const text = step.value
+  const isLine = step.el.tag === 'input'
   // "order" is none in "in order to", but "anna@shop.test" is Anna's.
   const names = text.match(/\S+@\S+|\p{Lu}\p{L}+/gu)?.join(' ') ?? ''
   const numbers = numbersIn(text)
   const mentioned = asked.filter(({ value, whole }) => {
+    if (isLine && text.trim().toLowerCase() === value.toLowerCase()) return false
     const own = numbersIn(value)
     if (own.length > 0 && !value.includes('@'))
       return own.some(number => numbers.includes(number)) || namesDay(text, value)
