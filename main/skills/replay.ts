@@ -233,7 +233,8 @@ async function runSteps(
           await settledAfter(call, () => loadAnewInTab(window, tabId, call, withToday(step.url)))
           return index + 1
         }
-        const ready = await findStep(call, steps, index)
+        const isEnd = () => told.isKnownEnd(call.page.title)
+        const ready = await findStep(call, steps, index, isEnd)
         if (ready !== index) {
           emit({ kind: 'action', label: 'There was nothing to do' })
           return ready

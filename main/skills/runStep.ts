@@ -226,6 +226,9 @@ export async function settledAfter(call: PageCall, doIt: () => Promise<void>): P
   return requests
 }
 
+const showsNoSignIn = async (call: PageCall): Promise<true | undefined> =>
+  (await ask(call, 'showsSignIn').catch(swallow)) === false || undefined
+
 /** What the page asks its server for then can bring the next step, with a button of the same name. */
 async function settleAfter(
   call: PageCall,
@@ -285,8 +288,13 @@ async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
   return 'el' in step ? Boolean(await locate(call, step.el)) : step.t === 'navigate'
 }
 
-/** The step that the page is ready for: a later one, where this one has nothing to do today. */
-export async function findStep(call: PageCall, steps: readonly SkillStep[], index: number): Promise<number> {
+/** The step that the page is ready for: a later one, where this one has nothing to do today, or none at the `isEnd`. */
+export async function findStep(
+  call: PageCall,
+  steps: readonly SkillStep[],
+  index: number,
+  isEnd: () => boolean,
+): Promise<number> {
   await call.settle(SETTLE_LIMIT)
   const later = laterSteps(steps, index)
   const begin = Date.now()
@@ -294,7 +302,10 @@ export async function findStep(call: PageCall, steps: readonly SkillStep[], inde
     later.length > 0 &&
     (await waitFor(call, async () => {
       const candidates = Date.now() - begin < LATE_PART ? [index] : [index, ...later]
-      for (const at of candidates) if (await isThere(call, steps[at]!)) return at
+      for (const at of candidates) {
+        const step = steps[at]
+        if (step ? await isThere(call, step) : isEnd() && (await showsNoSignIn(call))) return at
+      }
       return undefined
     }))
   return found || index

@@ -46,7 +46,9 @@ test('a replay can go on behind a banner about cookies or the sign-in that begin
     [[open, signIn, login, signIn, buy], 1, [4]],
     [[open, click('Log in', { on: true }), login, enter, buy], 1, [4]],
     [[open, name, login, { ...enter, button: 'Log in' }, buy], 1, [4]],
-    [[open, login, signIn], 1, []],
+    [[open, login, signIn], 1, [3]],
+    // Somebody else may be signed in.
+    [[open, name, login, signIn], 1, []],
     // Begun, it has to be ended.
     [[open, signIn, login, signIn, buy], 2, []],
     [[open, buy, login, signIn, pay], 2, []],

@@ -226,19 +226,23 @@ export function sendsLogin(steps: readonly SkillStep[], index: number): boolean 
   return !steps[index]!.keepsLogin && /l[bn]*[sk-]$/.test(parts)
 }
 
-/** The step after the sign-in with which the skill begins, and that with `index`. */
+/**
+ * The step after the sign-in with which the skill begins, and that with `index`. A skill that is there to sign in under a
+ * typed name has more to do where somebody else may be signed in.
+ */
 function afterSignIn(steps: readonly SkillStep[], index: number): number | undefined {
   const isBegin = steps
     .slice(0, index)
     .every((step, at) => step.t === 'navigate' || steps[at + 1]?.pastBanner)
   const found = isBegin && SIGN_IN_PARTS.exec(steps.slice(index).map(partOf).join(''))
-  return found ? index + found[0].length : undefined
+  const next = found && index + found[0].length
+  return next && !(next === steps.length && found[0].includes('n')) ? next : undefined
 }
 
-/** Where a replay can go on when a step finds nothing to do: no banner has come, or the user is signed in. */
+/** Where a replay can go on when a step finds nothing to do: no banner has come, or the user is signed in. Also at its end. */
 export function laterSteps(steps: readonly SkillStep[], index: number): number[] {
   const next = steps[index + 1]?.pastBanner ? index + 1 : afterSignIn(steps, index)
-  return next === undefined || next >= steps.length ? [] : [next, ...laterSteps(steps, next)]
+  return next === undefined ? [] : [next, ...laterSteps(steps, next)]
 }
 
 /** Whether a step leaves nothing of the one before, such as the last choice in a list that arrow keys go through. */

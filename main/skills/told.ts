@@ -131,6 +131,11 @@ export class Told {
     return this.#step?.leaves?.some(isKnown) ?? false
   }
 
+  /** Whether the page has the title with which the whole task ended at the recording. */
+  isKnownEnd(title: string): boolean {
+    return this.#steps.at(-1)?.endsAs === traceOf(title, this.#values)
+  }
+
   isUsualEnd(title: string): boolean {
     const { endsAs } = this.#step ?? {}
     return endsAs === undefined || endsAs === traceOf(title, this.#values)
