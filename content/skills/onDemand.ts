@@ -283,7 +283,7 @@ const script: SkillPageScript = {
   },
 
   asksForLogin() {
-    if (getLoginFields()) return true
+    if (script.showsSignIn()) return true
     const parts = [location.host.split('.')[0], location.pathname.split('/').findLast(Boolean)]
     const ways = document.querySelectorAll('button, a, input:is([type="email"], [autocomplete~="username"])')
     const isWay = (each: Element) => each instanceof HTMLInputElement || SIGN_IN_WORDS.test(ownText(each))

@@ -10,7 +10,7 @@ import { getView } from '../tabs/viewManager.ts'
 import { recordings } from './activity.ts'
 import { asValues, endOf, missingValues, noteResult, replaySkill, resultOf } from './replay.ts'
 import { announceSkills, listSkills, skills } from './skillList.ts'
-import { stepToDo } from './texts.ts'
+import { notTwice, stepToDo } from './texts.ts'
 
 /** For the steps, and for the user's answer to what the page asks. */
 const LEAST_TIME = 30_000
@@ -130,8 +130,9 @@ export async function runForApp(
   return [
     `${stoppedAt}: ${failure.error}.`,
     ...(says.length > 0 ? [wrapUntrusted(undefined, says.join('\n'))] : []),
+    ...(failure.isCarriedOut ? [notTwice(failure.failedAt)] : []),
     'Remaining steps:',
-    ...steps.map(stepToDo).slice(failure.failedAt),
+    ...steps.map(stepToDo).slice(failure.failedAt + (failure.isCarriedOut ? 1 : 0)),
     'Finish them with the browser tools (read_page first), and ask the user before submitting, paying or sending anything.',
   ].join('\n')
 }

@@ -17,6 +17,7 @@ import { recordings, replaying } from './activity.ts'
 import {
   findStep,
   leavesText,
+  OutcomeError,
   PROGRESS_LIMIT,
   RecordingError,
   readAlerts,
@@ -254,7 +255,7 @@ async function runSteps(
           : await runMiddleStep(call, told, earlier, canSend(step), doIt)
         if (refusal) {
           tell(refusal)
-          throw new Error(
+          throw new OutcomeError(
             'after this step, which may be done, the page says something else than at the recording',
           )
         }
@@ -272,8 +273,15 @@ async function runSteps(
       // It goes on in the middle of other sentences.
       const sentence = messageOf(error).replace(/\.$/, '')
       const dialog = error instanceof DialogError ? error : undefined
-      const isOfRecording = error instanceof RecordingError
-      return { failedAt: index, error: sentence, isOfRecording, tabId, isStopped: signal.aborted, dialog }
+      return {
+        failedAt: index,
+        error: sentence,
+        isOfRecording: error instanceof RecordingError,
+        isCarriedOut: error instanceof OutcomeError,
+        tabId,
+        isStopped: signal.aborted,
+        dialog,
+      }
     }
   }
   if (!open) return undefined

@@ -40,6 +40,9 @@ const SCROLL_PAUSE = 250
 /** What was recorded is not enough to repeat the step, whatever the page holds. */
 export class RecordingError extends Error {}
 
+/** The step was carried out, and has perhaps worked. Whoever takes over must not send a message twice. */
+export class OutcomeError extends Error {}
+
 const TYPING_FAULTS: Record<TypingFault, string> = {
   gone: 'left the page',
   'no-text': 'takes no text',
@@ -241,22 +244,22 @@ async function settleAfter(
   const isLast = later.length === 0
   const asksForLogin = () => ask(call, 'asksForLogin').catch(swallow)
   // Behind another step the next one finds that out.
-  const mayAskForLogin = !isLast || leadsToSignIn(step) || (await asksForLogin())
+  const mayAskForLogin = !isLast || step.keepsLogin || leadsToSignIn(step) || (await asksForLogin())
   const begun = Date.now()
   const requests = await settledAfter(call, doIt)
   const refusal = requests.refusal()
-  if (refusal) throw new Error(`after this step, the site answered ${refusal}`)
-  if (!mayAskForLogin && (await asksForLogin())) throw new Error('after this step, the site asks for a login')
-  const isSignedIn = async () => (await ask(call, 'showsSignIn').catch(swallow)) === false || undefined
-  if (sendsLogin(steps, index) && !(await waitFor(call, isSignedIn)))
-    throw new Error('after this step, the site still asks for the login')
+  if (refusal) throw new OutcomeError(`after this step, the site answered ${refusal}`)
+  if (!mayAskForLogin && (await asksForLogin()))
+    throw new OutcomeError('after this step, the site asks for a login')
+  if (sendsLogin(steps, index) && !(await waitFor(call, () => showsNoSignIn(call))))
+    throw new OutcomeError('after this step, the site still asks for the login')
   // The next step would send the form without it.
-  if (hasAskedForFiles(call.page, begun)) throw new Error('the page asks for a file')
+  if (hasAskedForFiles(call.page, begun)) throw new OutcomeError('the page asks for a file')
   const toFill = later.flatMap(each => (each.t === 'type' || each.t === 'select' ? each.el : []))
   const field = await ask(call, 'refusingField', toFill).catch(swallow)
   if (field) throw new Error(`the form was not sent, because ${describeTarget(field)} is missing or wrong`)
   const error = await ask(call, 'errorSince', begun).catch(swallow)
-  if (error) throw new Error(`the site answered with error ${error}`)
+  if (error) throw new OutcomeError(`the site answered with error ${error}`)
 }
 
 /** Whether the page still holds the last text where it took that at the recording. It may have refused it in plain words. */

@@ -15,7 +15,13 @@ export interface StepFailure {
   error: string
   /** The page may be as it was: the recording itself is not enough to repeat the step. */
   isOfRecording?: boolean
+  /** It may have worked all the same. */
+  isCarriedOut?: boolean
 }
+
+/** For whoever takes over a replay. */
+export const notTwice = (index: number): string =>
+  `Step ${index + 1} was carried out, and may have worked: read the page, and do not repeat it unless it plainly had no effect.`
 
 /** A cut through a pair of code units would leave a text that no model's server accepts. */
 const cut = (text: string, length: number) => text.slice(0, length).toWellFormed()
@@ -122,18 +128,22 @@ function valueNote(step: SkillStep, params: SkillValues): string {
 
 /** The task with which the agent takes over a replay, in the user's voice. */
 export function handoffPrompt({ name, steps }: Skill, failure: StepFailure, params: SkillValues): string {
-  const { failedAt, error, isOfRecording } = failure
-  const guess = isOfRecording ? '' : ' The page has likely changed since I recorded it.'
+  const { failedAt, error, isOfRecording, isCarriedOut } = failure
+  const guess = isOfRecording || isCarriedOut ? '' : ' The page has likely changed since I recorded it.'
   // A name that two steps share stands for one value.
   const secret = askedNames(steps.filter(isSensitive))
   const shown = Object.fromEntries(Object.entries(params).filter(([each]) => !secret.includes(each)))
-  const state = (index: number) => (index < failedAt ? 'done' : index === failedAt ? 'failed here' : 'to do')
+  const failed = isCarriedOut ? 'carried out' : 'failed here'
+  const state = (index: number) => (index < failedAt ? 'done' : index === failedAt ? failed : 'to do')
+  const request = isCarriedOut
+    ? `${notTwice(failedAt)} Then finish the task on the current page.`
+    : 'Please finish the task on the current page, beginning at the failed step.'
   return [
     `I was replaying my recorded skill "${name}" in this tab, and step ${failedAt + 1} failed: ${error}.${guess}`,
     '',
     'Recorded steps:',
     ...steps.map((step, index) => `[${state(index)}] ${stepToDo(step, index)}${valueNote(step, shown)}`),
     '',
-    'Please finish the task on the current page, beginning at the failed step. Follow what the remaining steps were for rather than their exact words, and ask me before submitting, paying or sending anything.',
+    `${request} Follow what the remaining steps were for rather than their exact words, and ask me before submitting, paying or sending anything.`,
   ].join('\n')
 }

@@ -14,6 +14,7 @@ import {
   closeWorkshop,
   counts,
   host,
+  lastTask,
   openWorkshop,
   reviewed,
   run,
@@ -75,7 +76,18 @@ test('a form that the page or its server refuses is not taken for sent', async (
     await run('Refused', {})
     await says(`error: Step 2 did not match the page (${reason}). The agent is taking over.`)
     await says('assistant: I see.')
+    // What may have been sent must not be sent again.
+    const isSent = !reason?.startsWith('the form was not sent')
+    assert.match(lastTask(), isSent ? /\[carried out\] 2\. .*Step 2 was carried out/s : /\[failed here\] 2\./)
   }
+  const known = { ...send, keepsLogin: true }
+  await invoke(browser, 'skills:save', { name: 'Usual login', steps: [{ step: type }, { step: known }] })
+  const thanks = await visit(browser, `${shop.address}/end`)
+  await thanks.evaluate(
+    `document.body.innerHTML = ${JSON.stringify(`<form ${cases.at(-1)![0]}><input name="city"><button>Send</button></form>`)}`,
+  )
+  await run('Usual login', {})
+  await says('action: Skill "Usual login": done')
   const choose = { t: 'select', el: { tag: 'select', name: 'city' }, value: 'Bonn' }
   await invoke(browser, 'skills:save', { name: 'Chosen', steps: [{ step: choose }, { step: choose }] })
   const page = await visit(browser, `${shop.address}/end`)
