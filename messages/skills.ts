@@ -64,10 +64,10 @@ export type SkillStep = (
   | { t: 'navigate'; url: string }
   /**
    * A box or a switch is `on` or off after it. With `inComponent` the user has done something there that only the agent can
-   * do again, as within a web component or by a shortcut of the page's. Many a page takes no notice of the second of two
-   * quick `clicks`.
+   * do again, as within a web component or by a shortcut of the page's. What `isOwn` was made by the task: today that is
+   * another one. Many a page takes no notice of the second of two quick `clicks`.
    */
-  | { t: 'click'; el: StepTarget; on?: boolean; inComponent?: true; clicks?: number }
+  | { t: 'click'; el: StepTarget; on?: boolean; inComponent?: true; isOwn?: true; clicks?: number }
   | TypeStep
   | { t: 'select'; el: StepTarget; value: string }
   /** A message is for whom the titles above its text name. The `button` that Enter has pressed is kept if it signs in. */

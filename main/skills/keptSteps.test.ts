@@ -106,21 +106,33 @@ test('the number of what the task has made is forgotten, and no other one', () =
   }
 })
 
-test('the numbered row that a task has made of its texts is left to the agent, and no other one', () => {
-  const rows: [row: string, isOwn: boolean][] = [
-    ['INV-1043\nAcme', true],
-    ['Acme', false],
-    ['INV-1043\nBeta', false],
+test('what a task has made is left to the agent in a list, and nothing that it has found there', () => {
+  const search = { ...el, type: 'search' }
+  const send = { tag: 'button', text: 'Send' }
+  const cases: [typed: string, clicked: object, isOwn: boolean, field?: typeof el, button?: string][] = [
+    ['Acme', { ...send, row: 'INV-1043\nAcme' }, true],
+    ['Acme', { ...send, row: 'Acme' }, false],
+    ['Acme', { ...send, row: 'INV-1043\nBeta' }, false],
+    ['Room 205', { ...send, row: 'Room 205' }, false],
+    ['Acme', { ...send, row: 'INV-1043\nAcme' }, false, search],
+    ['Acme', { tag: 'tr', text: 'INV-1043 Acme Jan 2, 2027' }, true],
+    ['Acme', { tag: 'tr', text: 'Acme Jan 2, 2027' }, false],
+    ['Acme', { tag: 'a', text: 'INV-1043', row: 'Acme', href: '/i/1043' }, true],
+    ['Plan', { tag: 'a', text: 'Plan', href: '/p/12' }, true],
+    ['Plan', { tag: 'a', text: 'Plan', href: '/p/12' }, false, search],
+    ['Plan', { tag: 'a', text: 'Plan', href: '/p/12' }, false, el, 'Search'],
+    ['', { tag: 'a', text: 'Plan', href: '/p/12' }, false],
   ]
-  for (const [row, isOwn] of rows) {
-    const steps = [
-      { t: 'type', el, value: 'Acme' },
-      { t: 'click', el: { tag: 'button', text: 'Create' } },
-      { t: 'click', el: { tag: 'button', text: 'Send', row } },
-    ]
-    const last = keptSteps(steps.map(step => ({ step, askFor: undefined }))).at(-1)
-    assert.equal(last?.t === 'click' && last.inComponent, isOwn || undefined, row)
-  }
+  for (const [value, clicked, isOwn, field = el, button = 'Create'] of cases)
+    for (const askFor of [undefined, 'Who']) {
+      const steps = [
+        { step: { t: 'type', el: field, value }, askFor },
+        { step: { t: 'click', el: { tag: 'button', text: button } }, askFor: undefined },
+        { step: { t: 'click', el: clicked }, askFor: undefined },
+      ]
+      const last = keptSteps(steps).at(-1)
+      assert.equal(last?.t === 'click' && last.isOwn, isOwn || undefined, JSON.stringify(clicked))
+    }
 })
 
 test('a message that names who is asked for is left to the agent', () => {

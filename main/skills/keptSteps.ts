@@ -1,6 +1,6 @@
-import { isDate, isMonth, namesDay } from '../../ext/passingTexts.ts'
+import { isMonth, namesDay, withoutDates } from '../../ext/passingTexts.ts'
 import { isRecord } from '../../messages/define.ts'
-import { NEW_NUMBER, type SkillStep } from '../../messages/skills.ts'
+import { NEW_NUMBER, type SkillStep, type StepTarget } from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 import {
   askedName,
@@ -185,25 +185,56 @@ function nameOnce(sent: unknown) {
   }
 }
 
+const SEARCH = /search|find|filter|query|such|cherch|busc|cerca|zoek|szuk|^q$/i
+
+/** Whether it is a field or a button to search with: what is found by a text was there before. */
+const isSearch = ({ type = '', label = '', aria = '', ph = '', name = '', text = '' }: StepTarget) =>
+  [type, label, aria, ph, name, text].some(each => SEARCH.test(each))
+
 /**
- * What the task has made, such as "Order 501", has another number each time. It is new where the titles above the button that
- * has sent the form did not have it.
+ * What the task itself makes, such as "Order 501", has a number each time that no step before has told. On a page of its own
+ * any number will do. In a list, the one of the recording still stands beside it, and only the agent knows which is which:
+ * it is known there by a text that the task has sent.
  */
-function forgetNewNumbers() {
-  let isFilled = false
+function leaveOwnThings() {
+  let filled: string[] = []
   let isSent = false
   let known = ''
+  const written = new Set<string>()
   const made = new Set<string>()
-  return (step: SkillStep): SkillStep => {
+  const newNumbers = (text: string) => {
+    const lines = text.split('\n').filter(line => !isMonth(line))
+    return (withoutDates(lines.join('\n')).match(THING_NUMBER) ?? []).filter(
+      number => !known.includes(number),
+    )
+  }
+  const isOwnInList = ({ text = '', row = '', href }: StepTarget) => {
+    const lines = `${text}\n${row}`.toLowerCase().split('\n')
+    const isNamed = lines.some(line => written.has(line))
+    // The address of a link is that of the recorded one, whatever it says.
+    if (isNamed && href !== undefined) return true
+    // A whole row can be what is clicked.
+    const holdsName = [...written].some(each => each.length >= MIN_LENGTH && asWord(each, 'iu').test(text))
+    return (isNamed || holdsName) && newNumbers(lines.join('\n')).length > 0
+  }
+  return (step: SkillStep, value: string): SkillStep => {
     const el = 'el' in step ? step.el : undefined
     const { group = '', href } = el ?? {}
-    const titles = group.split('\n').filter(title => !(isMonth(title) || isDate(title)))
-    const numbers = el?.alone && isSent ? (titles.join('\n').match(THING_NUMBER) ?? []) : []
-    for (const number of numbers) if (!known.includes(number)) made.add(number)
-    if (step.t === 'navigate' || href) isFilled = isSent = false
-    else if (step.t === 'type' || step.t === 'select') isFilled = true
-    else if (step.t === 'click' && group && isFilled) isSent = true
-    known += JSON.stringify(step)
+    const isLeft = step.t === 'click' && isOwnInList(step.el)
+    if (el?.alone && isSent) for (const number of newNumbers(group)) made.add(number)
+    if (step.t === 'navigate' || href || (step.t === 'click' && isSearch(step.el))) {
+      filled = []
+      isSent = false
+    } else if (step.t === 'type' || step.t === 'select') {
+      const isOther = isSearch(step.el) || (step.t === 'type' && step.besidePassword)
+      const name = askedName(step)
+      if (!isOther && value) filled.push(name ? `{${name}}` : value)
+    } else if (step.t !== 'login') {
+      for (const text of filled) written.add(text.toLowerCase())
+      isSent ||= step.t === 'click' && group !== '' && filled.length > 0
+    }
+    known += JSON.stringify(step) + value
+    if (isLeft) return { ...step, isOwn: true }
     if (!el?.alone || made.size === 0) return step
     const told = group.replace(THING_NUMBER, number =>
       made.has(number) ? number.replace(/\d+/, NEW_NUMBER) : number,
@@ -212,27 +243,10 @@ function forgetNewNumbers() {
   }
 }
 
-/**
- * "INV-1043 Acme" can be what the task has made of its texts. At the replay that row is still there, beside the new one, and
- * only the agent knows which is which.
- */
-function leaveOwnRows() {
-  const written = new Set<string>()
-  return (step: SkillStep, value: string): SkillStep => {
-    if (step.t === 'type' || step.t === 'select') written.add(value.toLowerCase())
-    if (step.t !== 'click') return step
-    const { row = '' } = step.el
-    const isOwn =
-      row.split('\n').some(line => written.has(line.toLowerCase())) && row.search(THING_NUMBER) >= 0
-    return isOwn ? { ...step, inComponent: true } : step
-  }
-}
-
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
   const withOwnName = nameOnce(sent)
-  const withoutNewNumbers = forgetNewNumbers()
-  const withoutOwnRows = leaveOwnRows()
+  const withoutOwnThings = leaveOwnThings()
   const steps = sent.flatMap(({ step, askFor }) => {
     const kept = cleanStep(step, askFor)
     const recorded = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''
@@ -261,6 +275,6 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
     if (told.says) told.says = told.says.map(text => traceOf(text, asked))
-    return withoutOwnRows(withoutNewNumbers(told), value)
+    return withoutOwnThings(told, value)
   })
 }

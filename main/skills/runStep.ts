@@ -127,8 +127,12 @@ async function requireFilled(call: PageCall, { filled }: SkillStep): Promise<voi
 }
 
 async function click(call: PageCall, step: SkillStep & { t: 'click' }): Promise<void> {
-  const { el, on, inComponent, clicks = 1 } = step
+  const { el, on, inComponent, isOwn, clicks = 1 } = step
   if (inComponent) throw new RecordingError(`what was done in ${describeTarget(el)} can't be recorded`)
+  if (isOwn)
+    throw new RecordingError(
+      `${describeTarget(el)}${besideWhat(el)} belongs to what the task had made at the recording, and today it has made another one`,
+    )
   const { isOn } = await findOnPage(call, el, ({ isCovered }) => !isCovered)
   // The site may have kept the user's choice, which a click would undo.
   if (on !== undefined && isOn === on) return
