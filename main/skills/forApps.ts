@@ -127,12 +127,12 @@ export async function runForApp(
         : 'Read the page, and ask the user before you answer.',
     ].join('\n')
   }
+  const remaining = steps.map(stepToDo).slice(failure.failedAt + (failure.isCarriedOut ? 1 : 0))
   return [
     `${stoppedAt}: ${failure.error}.`,
     ...(says.length > 0 ? [wrapUntrusted(undefined, says.join('\n'))] : []),
     ...(failure.isCarriedOut ? [notTwice(failure.failedAt)] : []),
-    'Remaining steps:',
-    ...steps.map(stepToDo).slice(failure.failedAt + (failure.isCarriedOut ? 1 : 0)),
-    'Finish them with the browser tools (read_page first), and ask the user before submitting, paying or sending anything.',
+    ...(remaining.length > 0 ? ['Remaining steps:', ...remaining] : ['No other step remains.']),
+    'Finish the task with the browser tools (read_page first), and ask the user before submitting, paying or sending anything.',
   ].join('\n')
 }
