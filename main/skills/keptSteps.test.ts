@@ -173,14 +173,14 @@ test('a message that names who is asked for is left to the agent', () => {
 
 test('a text that was asked for leads to nobody whom only the recorded one has found', () => {
   const option = { tag: 'div', role: 'option', id: 'first', text: 'Anna Berg' }
-  const remove = { tag: 'button', text: 'Remove', row: 'Anna Berg' }
+  const remove = { tag: 'a', text: 'Remove', row: 'Anna Berg', href: '/remove/12', thing: '/people/12' }
   const steps = [{ t: 'type', el, value: 'ann' }, ...[option, remove].map(each => ({ t: 'click', el: each }))]
   const kept = keptSteps(steps.map((step, index) => ({ step, askFor: ['Who'][index] })))
   assert.deepEqual(
     kept.slice(1).map(step => 'el' in step && step.el),
     [
       { tag: 'div', role: 'option', text: '{Who}', chosenFor: '{Who}' },
-      { tag: 'button', text: 'Remove', row: '{Who}' },
+      { tag: 'a', text: 'Remove', row: '{Who}' },
     ],
   )
   const address = { tag: 'div', text: '5 Main Street, Berlin' }

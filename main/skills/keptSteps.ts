@@ -64,6 +64,11 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
       const lines = told.el[field]?.split('\n')
       if (lines) told.el[field] = lines.map(line => (goesOnFrom(line, value) ? `{${name}}` : line)).join('\n')
     }
+  // "Edit" beside somebody else leads elsewhere.
+  if (step.t === 'click' && told.t === 'click' && told.el.row !== step.el.row) {
+    delete told.el.href
+    delete told.el.thing
+  }
   const inAddress = encodeURIComponent(value).toLowerCase()
   const isIn = (address: string) => address.replaceAll('+', '%20').toLowerCase().includes(inAddress)
   // "/posts/my-new-plan"
