@@ -18,6 +18,8 @@ export const TARGET_FIELDS = [
   /** What its row or part of the page says, and how many levels up that is. Without such an element: the titles above it. */
   'row',
   'up',
+  /** "yes" where other rows begin with the same name. */
+  'shared',
   /** The titles above its row, or all that is written above a day, one a line. */
   'group',
   /** "yes" where the page has no other control like it: its titles tell only what the page is about. */
@@ -31,6 +33,9 @@ export const TARGET_FIELDS = [
   /** Of the suggestions for a text that is asked each time, the one that was chosen is known by this beginning of a word. */
   'chosenFor',
 ] as const
+
+/** Stands for whatever else the row says whose name is asked at each run. */
+export const ANYTHING = '\n…'
 
 /** Stands in a title for the number of what the task itself has made, which has another one each time. */
 export const NEW_NUMBER = '{number}'

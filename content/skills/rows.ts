@@ -1,6 +1,6 @@
 import { oneLine } from '../../ext/cleanText.ts'
 import { isDate, isMonth } from '../../ext/passingTexts.ts'
-import { NEW_NUMBER, type StepTarget } from '../../messages/skills.ts'
+import { ANYTHING, NEW_NUMBER, type StepTarget } from '../../messages/skills.ts'
 import {
   hasPeers,
   isAction,
@@ -32,7 +32,7 @@ import {
  * behind its name. Where only those tell the row from another, they must be the same, too. Where no row says it, or
  * more than one, the agent takes over.
  */
-type RowMarks = Pick<StepTarget, 'row' | 'up' | 'group' | 'alone' | 'spot' | 'thing'>
+type RowMarks = Pick<StepTarget, 'row' | 'up' | 'shared' | 'group' | 'alone' | 'spot' | 'thing'>
 
 /** A recorded field has up to 300 characters. */
 const MAX_LENGTH = 300
@@ -190,9 +190,14 @@ function describeAmong(
   const taken = new Set(others.flatMap(other => addressesOn(other, lasting)))
   const thing = addressesOn(row, lasting).find(address => !taken.has(address))
   const group = groupOf(row, !isNamed || spot ? 'day' : isOne ? 'thing' : 'row')
+  const marks = isNamed ? lasting : dated && isAlone(dated, 'day') ? dated : all
+  const [name] = marks.split('\n')
+  const isShared =
+    name !== marks && told.some(({ lines }) => lines.some(each => each.split('\n')[0] === name))
   return {
-    row: isNamed ? lasting : dated && isAlone(dated, 'day') ? dated : all,
+    row: marks,
     up: String(up),
+    ...(isShared && { shared: 'yes' }),
     ...(group && { group }),
     ...(thing && { thing }),
     ...((spot || isNewest) && { spot: spot || FIRST }),
@@ -332,7 +337,9 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
   const rows = all.filter(
     row => isInGroup(row) && (isVisible(row) || elements.some(each => row.contains(each))),
   )
-  const same = rows.filter(row => sayings(row).some(each => isSameText(each, recorded)))
+  const begin = recorded.endsWith(ANYTHING) && recorded.slice(0, -ANYTHING.length)
+  const isRecorded = (said: string) => isSameText(begin ? said.split('\n')[0]! : said, begin || recorded)
+  const same = rows.filter(row => sayings(row).some(isRecorded))
   // A name that leads to the same address is that of the same thing, whatever numbers are behind it by now.
   const isLinked = (row: Element) =>
     addressesOn(row, recorded).includes(thing!) && isWordedAlike(recorded, sayings(row)[0]!)

@@ -1,6 +1,6 @@
 import { isMonth, namesDay, withoutDates } from '../../ext/passingTexts.ts'
 import { isRecord } from '../../messages/define.ts'
-import { NEW_NUMBER, type SkillStep, type StepTarget } from '../../messages/skills.ts'
+import { ANYTHING, NEW_NUMBER, type SkillStep, type StepTarget } from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 import {
   askedName,
@@ -248,6 +248,15 @@ function leaveOwnThings() {
   }
 }
 
+/** Behind another name than "Anna Berg" stands another city. Of several rows with a name, only the whole tells which it is. */
+function withNameOfRow(step: SkillStep): SkillStep {
+  if (step.t !== 'click' || step.isOwn || step.el.shared) return step
+  const [first = '', ...others] = step.el.row?.split('\n') ?? []
+  const isNamed = /^[^\p{L}\d{}]?\{[^{}]+\}$/u.test(first)
+  if (!isNamed || others.length === 0 || others.some(line => line.includes('{'))) return step
+  return { ...step, el: { ...step.el, row: first + ANYTHING } }
+}
+
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
   const withOwnName = nameOnce(sent)
@@ -280,6 +289,6 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
     if (told.says) told.says = told.says.map(text => traceOf(text, asked))
-    return withoutOwnThings(told, value)
+    return withNameOfRow(withoutOwnThings(told, value))
   })
 }

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { keptSteps } from '../../main/skills/keptSteps.ts'
+import { withValues } from '../../main/skills/steps.ts'
+import type { StepTarget } from '../../messages/skills.ts'
 import { withScript } from './scriptInPage.ts'
 
 const SCRIPT = `
@@ -418,6 +421,35 @@ test('what the task has made is known by any number, but is not one of several',
         isFound,
         html,
       )
+  }))
+
+test('a row whose name is asked at each run is known by that alone, unless it is one of several', () =>
+  withScript(SCRIPT, async evaluate => {
+    const [, row] = keptSteps([
+      { step: { t: 'type', el: { tag: 'input' }, value: 'Anna Berg' }, askFor: 'Who' },
+      {
+        step: { t: 'click', el: { tag: 'button', text: 'Invite', row: 'Anna Berg\nOslo', up: '2' } },
+        askFor: '',
+      },
+    ])
+    const target = (withValues(row!, { Who: 'Ben Cole' }) as { el: StepTarget }).el
+    const cases: [rows: string[], isFound: boolean][] = [
+      [['Anna Berg | Oslo | [Invite]', 'Ben Cole | Bern | [Invite]'], true],
+      [['Anna Berg | Oslo | [Invite]', 'Carla Dahl | Ben Cole | [Invite]'], false],
+      [['Ben Cole | Oslo | [Invite]', 'Ben Cole | Bern | [Invite]'], false],
+    ]
+    for (const [rows, isFound] of cases)
+      assert.equal(
+        await evaluate(`isFound(${JSON.stringify(page(table(...rows)))}, ${JSON.stringify(target)})`),
+        isFound,
+        rows.join(),
+      )
+    // Of Anna's two orders the one was chosen, and Ben has others.
+    const [then, now] = [
+      table('Anna Berg | Cup | [*Refund]', 'Anna Berg | Pot | [Refund]'),
+      table('Ben Cole | Desk | [*Refund]'),
+    ].map(each => JSON.stringify(page(each)))
+    assert.match(await evaluate(`replay(${then}, ${now})`), /"shared":"yes"/)
   }))
 
 test("of today's suggestions only the one that can be meant is chosen", () =>
