@@ -106,6 +106,14 @@ export class Extension extends EventEmitter<{ started: []; unloaded: [] }> {
     return this.#waking
   }
 
+  /**
+   * Before its pages are shown: what they send to a background page that is still loading would be refused for good. For a
+   * worker the engine itself waits.
+   */
+  async hearsPages(): Promise<void> {
+    if (!this.hasWorker) await this.wake()
+  }
+
   /** Calls the engine's own API, such as "storage.local.get", with the extension's rights. */
   async callEngine(path: string, ...args: unknown[]): Promise<unknown> {
     return (await this.held).hostPage.call(path, ...args)

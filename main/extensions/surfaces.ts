@@ -99,7 +99,7 @@ export async function openPopup(win: NativeWindow, ext: Extension, path: string)
   try {
     const url = ext.addressOf(path)
     await stat(ext.fileOf(decodeURIComponent(new URL(url).pathname)))
-    await engine.contexts.serveFramesOf(win)
+    await Promise.all([engine.contexts.serveFramesOf(win), ext.hearsPages()])
     popup?.surface.close()
     const name = randomUUID()
     const surface: Surface = {
@@ -131,7 +131,9 @@ async function openExtensionWindow(
 ): Promise<ExtensionWindow> {
   const url = ext.addressOf(path)
   const name = randomUUID()
-  const opening = ext.held.then(({ hostPage }) => hostPage.openWindow(url, size, name))
+  const opening = Promise.all([ext.held, ext.hearsPages()]).then(([{ hostPage }]) =>
+    hostPage.openWindow(url, size, name),
+  )
   const forget = add(name, {
     kind: 'window',
     ext,
@@ -192,12 +194,14 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
   const ext = loadedExtension(idFromUrl(standIn.url))
   if (!ext || !page.live) return
   const name = randomUUID()
-  const cover = coverStandIn(page, standIn, engine.contexts, name)
+  const { window } = page.live.guest
+  const isReady = Promise.all([engine.contexts.serveFramesOf(window), ext.hearsPages()])
+  const cover = coverStandIn(page, standIn, isReady, name)
   const forget = add(name, {
     kind: 'tab',
     ext,
     page,
-    win: page.live.guest.window,
+    win: window,
     setTitle: cover.setTitle,
     setAddress: cover.setAddress,
     onStarted(line) {
@@ -303,7 +307,9 @@ export const pageMethods: Methods = {
   },
   'page.press'({ line }, at) {
     const { kind, page } = surfaceOf(line) ?? {}
-    if (kind === 'tab') page?.live?.guest.command('takeKeyboard', Number(at))
+    if (kind !== 'tab') return
+    page?.live?.guest.command('takeKeyboard', Number(at))
+    page?.emit('input-event', { type: 'mouseDown', at: Number(at) })
   },
   'page.focus'({ line }, hasFocus) {
     const { kind, page, win } = surfaceOf(line) ?? {}

@@ -1,6 +1,5 @@
 import type { FrameDocument } from '../pages/frames.ts'
 import type { PageView } from '../pages/pageView.ts'
-import type { Contexts } from './contexts.ts'
 import { toStandInAddress } from './standIn.ts'
 
 /** A page of an extension that lies over its stand-in in a tab. */
@@ -11,17 +10,17 @@ export interface Cover {
   remove(): void
 }
 
-/** `name` is what the page will give as its place. */
+/** The page is loaded once `isReady` settles. `name` is what it will give as its place. */
 export function coverStandIn(
   page: PageView,
   standIn: FrameDocument,
-  contexts: Contexts,
+  isReady: Promise<unknown>,
   name: string,
 ): Cover {
   const { guest, frames } = page.live!
   let isRemoved = false
   const inStandIn = (code: string) => void frames.evaluate(standIn, code).catch(() => {})
-  contexts.serveFramesOf(guest.window).then(
+  isReady.then(
     () => (isRemoved ? undefined : guest.command('cover', { url: standIn.url, name })),
     () => {},
   )

@@ -3,8 +3,7 @@ import { isGuest } from './controlledFrame.ts'
 
 /** A frame that lies on a guest and goes where it goes. */
 export interface Cover {
-  /** Whether the user, or the interface for them, has gone to the page: it can take the keyboard by itself at any time. */
-  isInUse: boolean
+  readonly frame: HTMLElement
   focus(): void
   /** Takes the guest's place and visibility. */
   follow(): void
@@ -19,44 +18,34 @@ export function coverGuest(
 ): Cover {
   const frame = document.createElement('iframe')
   Object.assign(frame, { sandbox: EXTENSION_SANDBOX, name: page.name, src: page.url })
-  const onFocus = ({ target }: Event) => {
-    cover.isInUse = target === frame
-  }
-  // No event tells of the focus that this key moves into a frame.
-  const onKey = ({ key }: KeyboardEvent) => {
-    cover.isInUse ||= key === 'Tab'
-  }
-  document.addEventListener('focusin', onFocus)
-  document.addEventListener('keydown', onKey)
   // The page comes in a process of its own, to which the keyboard does not follow.
-  frame.addEventListener('load', () => document.activeElement === frame && cover.focus())
+  frame.addEventListener('load', () => {
+    if (document.activeElement !== frame) return
+    frame.blur()
+    frame.focus()
+  })
   const cover: Cover = {
-    isInUse: false,
+    frame,
     focus() {
       const { activeElement } = document
-      cover.isInUse = true
-      if (!isGuest(activeElement)) {
-        frame.blur()
-        frame.focus()
-        return
-      }
+      // Once more it would close a list that is open in the page.
+      if (activeElement === frame) return
+      if (!isGuest(activeElement)) return frame.focus()
       // From a guest the keyboard gets to a frame only by way of the window.
       activeElement.blur()
-      const onArrival = () => cover.isInUse && document.activeElement === document.body && cover.focus()
+      const isWanted = () =>
+        document.activeElement === document.body && frame.checkVisibility({ visibilityProperty: true })
+      const onArrival = () => isWanted() && cover.focus()
       addEventListener('focus', onArrival, { once: true })
       window.focus()
     },
     follow() {
       const wasShown = frame.style.visibility === ''
       frame.style.cssText = `${guest.style.cssText};background:Canvas`
-      if (frame.style.visibility === '') return
-      cover.isInUse = false
-      if (wasShown) refuseQuestions()
+      if (wasShown && frame.style.visibility !== '') refuseQuestions()
     },
     remove() {
       const hadFocus = document.activeElement === frame
-      document.removeEventListener('focusin', onFocus)
-      document.removeEventListener('keydown', onKey)
       frame.style.visibility = 'hidden'
       refuseQuestions().finally(() => frame.remove())
       guest.inert = false

@@ -14,13 +14,14 @@ import {
 import { watchMissedPresses } from './missedPresses.ts'
 import { toPng } from './pictures.ts'
 import { holdsPointer, lockPointer, unlockPointer } from './pointerLock.ts'
+import { followUser } from './usersPlace.ts'
 import type { FromPage, Rectangle } from './wire.ts'
 
 /**
  * Above the interface's page area, below its menus and dialogs. A page that is larger than the window would widen
  * the interface if it were not cut off.
  */
-const LAYER_STYLE = 'position:fixed;inset:0;overflow:hidden;z-index:11;pointer-events:none'
+const LAYER_STYLE = 'position:fixed;inset:0;overflow:clip;z-index:11;pointer-events:none'
 const ALL_DATA = {
   cookies: true,
   persistentCookies: true,
@@ -80,6 +81,7 @@ export function ownGuests(
     keyboardHolder = null
     given = null
   })
+  const usersPlace = followUser()
   const focusKeeper = keepFocusFromLateGuests(noteHolder, owner => {
     returnedTo = owner
   })
@@ -94,6 +96,12 @@ export function ownGuests(
   function giveKeyboardAgain(element: HTMLElement): void {
     element.blur()
     giveKeyboard(element)
+  }
+
+  function giveKeyboardTo(id: string): void {
+    const { cover, element } = guests.get(id) ?? {}
+    if (cover) cover.focus()
+    else if (element) giveKeyboard(element)
   }
 
   // The window would take the keyboard away.
@@ -190,9 +198,7 @@ export function ownGuests(
       if (keyboardHolder && isLater(interfaceFocused, asked)) return
       if (holdsPointer(elementOf(id)) || !claimKeyboard(id, asked)) return
       focusKeeper.letGo()
-      const guest = guests.get(id)
-      if (guest?.cover) guest.cover.focus()
-      else if (guest) giveKeyboard(guest.element)
+      giveKeyboardTo(id)
     },
     renewFocus(id) {
       const element = elementOf(id)
@@ -212,17 +218,20 @@ export function ownGuests(
       if (element && isShown && !isOvertaken(pressedAt)) {
         claimKeyboard(id, pressedAt)
         focusKeeper.letGo()
-        if (cover) cover.isInUse = true
+        usersPlace.goTo(cover?.frame ?? element)
         // What a key before the press has opened can have taken the keyboard after it.
-        if (!isPage(holder)) giveKeyboard(element)
+        if (!isPage(holder)) giveKeyboardTo(id)
       } else if (isPage(holder) && holder !== element) giveKeyboardAgain(holder)
       else focusKeeper.takeBack()
     },
     coverFocused(id) {
-      const holder = document.activeElement
-      if (guests.get(id)?.cover?.isInUse !== false) return
-      if (isGuest(holder)) giveKeyboardAgain(holder)
-      else focusKeeper.takeBack()
+      const { cover, isShown } = guests.get(id) ?? {}
+      const place = usersPlace.get()
+      if (!cover || !place || (isShown && place === cover.frame)) return
+      const covered = [...guests.values()].find(guest => guest.cover?.frame === place)
+      if (covered) covered.cover?.focus()
+      else if (isGuest(place)) giveKeyboardAgain(place)
+      else place.focus({ preventScroll: true })
     },
     keyboardComes,
     keysHaveCome,

@@ -5,7 +5,7 @@ import { after, before, test } from 'node:test'
 import type { SnapshotAnswer } from '../../messages/taskManager.ts'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
-import { visit } from '../support/tabs.ts'
+import { showsTabs, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import {
   askHost,
@@ -78,6 +78,25 @@ const hanging = writeExtension(
     'hang.js': `chrome.webRequest.onBeforeRequest.addListener(() => { for (;;); }, { urls: ['*://*/hang*'] }, ['blocking'])`,
   },
 )
+/** Its background page listens only once it has read one file after the other. */
+const SLOW_FILES = 500
+const slow = writeExtension(
+  'Slow',
+  { manifest_version: 2, background: { page: 'background.html' } },
+  {
+    ...Object.fromEntries(
+      Array.from({ length: SLOW_FILES }, (_, index) => [
+        `${index}.js`,
+        index > 0 ? `import './${index - 1}.js'` : '',
+      ]),
+    ),
+    'background.html': '<!doctype html><script type="module" src="background.js"></script>',
+    'background.js': `import './${SLOW_FILES - 1}.js'
+      chrome.runtime.onConnect.addListener(port => port.postMessage('heard'))`,
+    'page.html': '<!doctype html><script src="page.js"></script>',
+    'page.js': `chrome.runtime.connect().onMessage.addListener(text => { document.title = text })`,
+  },
+)
 const throwing = writeExtension('Throwing', {}, { 'worker.js': `throw new Error('Broken on purpose')` })
 const refused = writeExtension(
   'Refused',
@@ -93,7 +112,17 @@ const invalid = writeExtension('Invalid', { version: 'one' })
 const missing = { id: 'a'.repeat(32), path: join(invalid.path, 'gone') }
 
 const userDataPath = profileWith(
-  [missing, invalid, throwing, refused, complaining, blocker, { ...edited, devAutoReload: true }, hanging],
+  [
+    missing,
+    invalid,
+    throwing,
+    refused,
+    complaining,
+    blocker,
+    { ...edited, devAutoReload: true },
+    hanging,
+    slow,
+  ],
   { extensionNetworking: true },
 )
 const NAMES = ['static', 'dynamic', 'wild', 'plain']
@@ -242,4 +271,14 @@ test('all goes on after the engine is killed', async () => {
   const page = await browser.findPage(`page?${visits}`)
   await page.until(`document.documentElement.dataset.answer === 'awake'`)
   await page.until(`fetch('dynamic.js').then(() => false, () => true)`)
+})
+
+test("an extension's page that comes back with its tab is heard by a background page that is slow to load", async () => {
+  await whenLoaded(browser, slow)
+  const background = await browser.findInExtension(`${slow.id}/background.html`)
+  await background.evaluate(`chrome.tabs.create({ url: 'page.html' })`)
+  await showsTabs(browser, 'page', '[heard]')
+  await browser.close()
+  browser = await startBrowser({ userDataPath, settings: { startupTabOption: 1 }, isReady: 'true' })
+  await (await browser.findInExtension(`${slow.id}/page.html`)).until(`document.title === 'heard'`)
 })
