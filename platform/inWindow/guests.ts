@@ -228,9 +228,8 @@ export function ownGuests(
       const { cover, isShown } = guests.get(id) ?? {}
       const place = usersPlace.get()
       if (!cover || !place || (isShown && place === cover.frame)) return
-      const covered = [...guests.values()].find(guest => guest.cover?.frame === place)
-      if (covered) covered.cover?.focus()
-      else if (isGuest(place)) giveKeyboardAgain(place)
+      // The window can believe that this frame still has it.
+      if (isGuest(place) || place instanceof HTMLIFrameElement) giveKeyboardAgain(place)
       else place.focus({ preventScroll: true })
     },
     keyboardComes,

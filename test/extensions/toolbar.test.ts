@@ -307,22 +307,30 @@ test('a page of the extension shows in a tab, with its title and the keys of the
   await showsTabs(browser, 'second', 'linked', '[Choices]')
 })
 
-test("in a hidden tab, an extension's page that opens a dialog leaves the keyboard to the page that is shown", async () => {
+test("in a hidden tab, an extension's page that opens a dialog leaves the keyboard to whoever has it", async () => {
   const inTab = await browser.findInExtension('options.html?tab')
   await inTab.until('document.hasFocus()')
-  browser.press('ctrl+Tab')
-  await showsTabs(browser, '[second]', 'linked', 'Choices')
-  await hasKeyboard(browser, 'second')
-  await inTab.evaluate(`new Promise(resolve => {
+  const openDialog = `new Promise(resolve => {
     addEventListener('focus', resolve, { once: true })
     const dialog = document.createElement('dialog')
     dialog.append(document.createElement('input'))
     document.body.append(dialog)
     dialog.showModal()
-  })`)
+  })`
+  browser.press('ctrl+Tab')
+  await showsTabs(browser, '[second]', 'linked', 'Choices')
+  await hasKeyboard(browser, 'second')
+  await inTab.evaluate(openDialog)
   await inTab.until('!document.hasFocus()')
   await hasKeyboard(browser, 'second')
-  await inTab.evaluate(`document.querySelector('dialog[open]').close()`)
+  const popup = await openPopup()
+  await popup.until('document.hasFocus()')
+  await inTab.evaluate(openDialog)
+  await inTab.until('!document.hasFocus()')
+  await popup.until('document.hasFocus()')
+  browser.press('Escape')
+  await browser.until(`!${HAS_POPUP}`)
+  await inTab.evaluate(`document.querySelectorAll('dialog').forEach(dialog => dialog.remove())`)
   browser.press('ctrl+shift+Tab')
   await showsTabs(browser, 'second', 'linked', '[Choices]')
   await inTab.until('document.hasFocus()')
