@@ -89,6 +89,7 @@ export function ownGuests(
   /** The window hears of no focus that goes from one guest to another. */
   function giveKeyboard(element: HTMLElement): void {
     if (document.activeElement !== element) given = element
+    usersPlace.goTo(element)
     element.focus({ preventScroll: true })
   }
 
@@ -100,8 +101,15 @@ export function ownGuests(
 
   function giveKeyboardTo(id: string): void {
     const { cover, element } = guests.get(id) ?? {}
-    if (cover) cover.focus()
-    else if (element) giveKeyboard(element)
+    if (cover) {
+      usersPlace.goTo(cover.frame)
+      cover.focus()
+    } else if (element) giveKeyboard(element)
+  }
+
+  function loseKeyboard(element: HTMLElement): void {
+    element.blur()
+    window.focus()
   }
 
   // The window would take the keyboard away.
@@ -227,18 +235,18 @@ export function ownGuests(
     coverFocused(id) {
       const { cover, isShown } = guests.get(id) ?? {}
       const place = usersPlace.get()
-      if (!cover || !place || (isShown && place === cover.frame)) return
+      if (!cover || (isShown && place === cover.frame)) return
       // The window can believe that this frame still has it.
       if (isGuest(place) || place instanceof HTMLIFrameElement) giveKeyboardAgain(place)
-      else place.focus({ preventScroll: true })
+      else place?.focus({ preventScroll: true })
+      // Such as a dialog that has closed since.
+      if (document.activeElement === cover.frame) loseKeyboard(cover.frame)
     },
     keyboardComes,
     keysHaveCome,
     loseKeyboard(id) {
       const element = elementOf(id)
-      if (!element || document.activeElement !== element) return
-      element.blur()
-      window.focus()
+      if (element && document.activeElement === element) loseKeyboard(element)
     },
     cover: (id, page) => guests.get(id)?.setCover(page, refuseQuestions),
     async lockPointer(id) {
