@@ -6,12 +6,15 @@ import {
   getUsernameField,
   inputsIn,
   isPassword,
+  isSeen,
+  prefer,
 } from './fields.ts'
 import { followScripts } from './scriptedSending.ts'
 import { getNameOfStepBefore } from './steps.ts'
 
 let reported: Login | undefined
 let generated = ''
+const typedInto = new WeakSet<EventTarget>()
 
 const isReported = ({ username, password }: Login) =>
   reported?.username === username && reported.password === password
@@ -31,8 +34,15 @@ export function reportGenerated(username: string, password: string): void {
 
 const isFilled = ({ value }: HTMLInputElement) => value !== ''
 
+/** The user's own come first. The page may have put them away by now. */
+function getEntered(passwords: readonly HTMLInputElement[]): HTMLInputElement[] {
+  const isTyped = (input: HTMLInputElement) => typedInto.has(input)
+  const entered = prefer(passwords.filter(isFilled), input => isTyped(input) || isSeen(input))
+  return [...entered.filter(isTyped), ...entered.filter(input => !isTyped(input))]
+}
+
 function readLogin(passwords: readonly HTMLInputElement[]): Login | undefined {
-  const password = getLastingPassword(passwords.filter(isFilled), generated)
+  const password = getLastingPassword(getEntered(passwords), generated)
   if (!password) return undefined
   const isAskedForName = getUsernameField(password) !== undefined
   const username =
@@ -87,8 +97,10 @@ export function watchSubmissions(): void {
     setTimeout(() => {
       isTyping = false
     })
+    const path = event.composedPath()
+    if (event.isTrusted) typedInto.add(path[0]!)
     // A form in a component is heard only there.
-    for (const part of event.composedPath())
+    for (const part of path)
       if (part instanceof ShadowRoot) part.addEventListener('submit', handleSubmit, true)
   }
   addEventListener('submit', handleSubmit, true)

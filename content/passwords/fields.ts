@@ -42,10 +42,26 @@ const isUsername = (input: HTMLInputElement) =>
   !wasPassword(input) &&
   !isForCode(input)
 
+/** Some pages have fields that only programs find, or a panel that is closed. */
+export function isSeen(input: HTMLInputElement): boolean {
+  if (!input.checkVisibility({ visibilityProperty: true, opacityProperty: true })) return false
+  const { right, bottom } = input.getBoundingClientRect()
+  return right + scrollX > 0 && bottom + scrollY > 0
+}
+
+/** A name that the page has put where nobody sees it is meant. An empty field there is not, beside a password that is seen. */
+const isMeant = (username: HTMLInputElement) => username.value !== '' || isSeen(username)
+
 function doubtOf(input: HTMLInputElement): number {
   if (isMarked(input, 'username')) return -1
   const rank = SURE_WORDS.findIndex(words => isCalled(input, words))
   return rank < 0 ? SURE_WORDS.length : rank
+}
+
+/** All of them if it holds for none. */
+export function prefer<T>(candidates: readonly T[], isBetter: (candidate: T) => boolean): readonly T[] {
+  const better = candidates.filter(isBetter)
+  return better.length > 0 ? better : candidates
 }
 
 /** Also those in the shadow trees of components. */
@@ -91,8 +107,8 @@ export function getUsernameField(
   const places = new Map(partsAround(password).map((part, distance) => [part, distance]))
   const distanceOf = (input: HTMLInputElement) =>
     places.get(partsAround(input).find(part => places.has(part))!) ?? places.size
-  return inputsBeside(password)
-    .filter(input => isUsername(input) && isWanted(input))
+  const names = inputsBeside(password).filter(input => isUsername(input) && isWanted(input))
+  return (isSeen(password) ? prefer(names, isMeant) : names)
     .map(input => ({ input, distance: distanceOf(input), doubt: doubtOf(input) }))
     .toSorted((a, b) => a.distance - b.distance || a.doubt - b.doubt)[0]?.input
 }
@@ -139,11 +155,14 @@ export function getLastingPassword(
 const isForSigningIn = ({ password }: LoginFields) =>
   !isNewPassword(password) && getPasswordConfirmationField(password) === undefined
 
-/** Those that `beside` belongs to, or else those for signing in. Forms come before loose inputs. */
+/** Those that `beside` belongs to, or else those for signing in. What is seen comes first, and forms before loose inputs. */
 export function getLoginFields(beside?: Element | null): LoginFields | undefined {
-  const inputs = [...document.querySelectorAll('input')].filter(isPassword)
+  const rankOf = (input: HTMLInputElement) => (isSeen(input) ? 0 : 2) + (input.form ? 0 : 1)
+  const passwords = [...document.querySelectorAll('input')].filter(isPassword)
   const logins: LoginFields[] = []
-  for (const password of [...inputs.filter(({ form }) => form), ...inputs.filter(({ form }) => !form)]) {
+  for (const { password } of passwords
+    .map(input => ({ password: input, rank: rankOf(input) }))
+    .toSorted((a, b) => a.rank - b.rank)) {
     const username = getUsernameField(password)
     if (username && !logins.some(login => login.username === username)) logins.push({ username, password })
   }

@@ -13,6 +13,9 @@ const SIGN_IN = `<input type="email" name="email"><input type="password" name="p
 const REGISTER = `<input name="name" placeholder="Full name"><input type="email" name="register_email">
   <input type="password" name="chosen"><input type="password" name="confirm">`
 const BUTTON = `<button type="submit">Send</button>`
+/** Against programs that fill in everything. */
+const DECOYS = `<input name="fake_username" style="display: none">
+  <input type="password" name="fake_password" value="none" style="display: none">`
 const CHANGE = `<input name="username" value="ada" style="display: none">
   <input type="password" name="old"><input type="password" name="first"><input type="password" name="second">`
 
@@ -37,6 +40,11 @@ const SENT: Record<string, [page: string, typed: Record<string, string>, offered
     inForm(SIGN_IN + BUTTON) + inForm(REGISTER + BUTTON),
     { name: 'Ada Lovelace', register_email: 'ada@a.example', chosen: 'adas', confirm: 'adas' },
     ['ada@a.example', 'adas'],
+  ],
+  'behind fields that nobody sees': [
+    inForm(DECOYS + SIGN_IN + BUTTON),
+    { email: 'carl@a.example', password: 'carls' },
+    ['carl@a.example', 'carls'],
   ],
   'that changes a password': [
     inForm(CHANGE + BUTTON),
@@ -86,6 +94,7 @@ const STEPS = {
 const address = (host: string, name: string) => site.at(host, `page${Object.keys(PAGES).indexOf(name)}`)
 const PAGES: Record<string, string> = {
   ...Object.fromEntries(Object.entries(SENT).map(([name, [page]]) => [name, page])),
+  'below a closed panel': `<div hidden>${inForm(SIGN_IN + BUTTON)}</div>${inForm(SIGN_IN + BUTTON)}`,
   'below a card': inForm(CARD + BUTTON) + inForm(SIGN_IN + BUTTON),
   fixed: FIXED,
   unmarked: inForm(CHANGE.replace('<input type="password" name="second">', '') + BUTTON),
@@ -177,6 +186,8 @@ test('a saved login goes into the form for signing in', async () => {
     'in one form with a newsletter': ['', 'ada', 'adas'],
     'without a form': ['', 'ada', 'adas'],
     'for signing up, beside one for signing in': ['ada', 'adas', '', '', '', ''],
+    'behind fields that nobody sees': ['', 'none', 'ada', 'adas'],
+    'below a closed panel': ['', '', 'ada', 'adas'],
     'below a card': ['', '', 'ada', 'adas'],
   }
   for (const [name, values] of Object.entries(filled))
