@@ -1,13 +1,15 @@
 import type { Login } from '../../messages/passwords.ts'
 import {
+  type Forms,
   formOf,
   getLastingPassword,
   getNameSentWith,
-  getUsernameField,
-  inputsIn,
   isPassword,
   isSeen,
+  partsAround,
   prefer,
+  readForms,
+  usernamesAmong,
 } from './fields.ts'
 import { followScripts } from './scriptedSending.ts'
 import { getNameOfStepBefore } from './steps.ts'
@@ -41,29 +43,40 @@ function getEntered(passwords: readonly HTMLInputElement[]): HTMLInputElement[] 
   return [...entered.filter(isTyped), ...entered.filter(input => !isTyped(input))]
 }
 
-function readLogin(passwords: readonly HTMLInputElement[]): Login | undefined {
+function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): Login | undefined {
   const password = getLastingPassword(getEntered(passwords), generated)
   if (!password) return undefined
-  const isAskedForName = getUsernameField(password) !== undefined
+  const beside = forms.get(formOf(password)) ?? []
+  const usernameOf = usernamesAmong(beside)
+  const isAskedForName = usernameOf(password) !== undefined
   const username =
-    getUsernameField(password, isFilled)?.value ??
-    getNameSentWith(password) ??
+    usernameOf(password, isFilled)?.value ??
+    getNameSentWith(password, beside) ??
     (isAskedForName ? undefined : getNameOfStepBefore())
   return username ? { username, password: password.value } : undefined
 }
 
-function reportEntered(passwords: readonly HTMLInputElement[]): void {
-  const login = readLogin(passwords)
+function reportEntered(passwords: readonly HTMLInputElement[], forms: Forms): void {
+  const login = readLogin(passwords, forms)
   if (login) reportLogin(login)
 }
 
-const passwordsIn = (part: ParentNode) => inputsIn(part).filter(isPassword)
-
 /** Some pages copy what stands outside of all forms into one that nobody sees. */
-function reportForm(sent: EventTarget | null): void {
-  const passwords = passwordsIn(document)
-  const own = passwords.filter(input => formOf(input) === sent)
-  reportEntered(own.length > 0 ? own : passwords.filter(input => !formOf(input)))
+function reportForm(sent: HTMLFormElement): void {
+  const forms = readForms()
+  const passwordsOf = (form: HTMLFormElement | null) => forms.get(form)?.filter(isPassword) ?? []
+  const own = passwordsOf(sent)
+  reportEntered(own.length > 0 ? own : passwordsOf(null), forms)
+}
+
+/** A button without a form sends what stands nearest to it. */
+function reportNearest(path: readonly EventTarget[]): void {
+  const forms = readForms()
+  const passwords = [...forms.values()].flat().filter(isPassword)
+  const places = passwords.map(password => ({ password, parts: partsAround(password) as EventTarget[] }))
+  const nearest = path.find(part => places.some(({ parts }) => parts.includes(part)))
+  const entered = places.filter(({ parts }) => parts.includes(nearest!)).map(({ password }) => password)
+  reportEntered(entered, forms)
 }
 
 const isSubmitButton = (target: EventTarget): target is HTMLButtonElement =>
@@ -74,19 +87,20 @@ function handleClick(event: Event): void {
   const button = path.find(isSubmitButton)
   const form = button && formOf(button)
   if (form) reportForm(form)
-  else if (button) {
-    // It sends what stands nearest to it.
-    const parts = path.slice(path.indexOf(button)).filter(part => part !== window) as (ParentNode & Node)[]
-    reportEntered(parts.map(passwordsIn).find(passwords => passwords.length > 0) ?? [])
-  }
+  else if (button) reportNearest(path.slice(path.indexOf(button)))
 }
 
-const handleSubmit = ({ target }: Event) => reportForm(target)
+const handleSubmit = ({ target }: Event) => reportForm(target as HTMLFormElement)
 
 /** The password that was filled last, and all that go to the same account. */
 function readLoginOf(entered: HTMLInputElement): Login | undefined {
-  const username = getUsernameField(entered, isFilled)
-  return readLogin(passwordsIn(document).filter(each => getUsernameField(each, isFilled) === username))
+  const forms = readForms()
+  const beside = forms.get(formOf(entered)) ?? []
+  const usernameOf = usernamesAmong(beside)
+  const username = usernameOf(entered, isFilled)
+  const isOfAccount = (each: HTMLInputElement) =>
+    isPassword(each) && isFilled(each) && usernameOf(each, isFilled) === username
+  return readLogin(beside.filter(isOfAccount), forms)
 }
 
 /** Reports logins as they are submitted; one sign-in may be reported several times. */
@@ -106,7 +120,7 @@ export function watchSubmissions(): void {
   addEventListener('submit', handleSubmit, true)
   addEventListener('click', handleClick, true)
   // `form.submit()` raises only this event. So does a page that reads its form after each key, which is no sign-in.
-  addEventListener('formdata', ({ target }) => isTyping || reportForm(target), true)
+  addEventListener('formdata', ({ target }) => isTyping || reportForm(target as HTMLFormElement), true)
   addEventListener('input', noteTyping, true)
   followScripts(readLoginOf, login => isReported(login) || reportLogin(login))
 }

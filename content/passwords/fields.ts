@@ -7,6 +7,9 @@ export interface LoginFields {
   password: HTMLInputElement
 }
 
+/** With null for what stands in none. */
+export type Forms = Map<HTMLFormElement | null, HTMLInputElement[]>
+
 const NAMING_ATTRIBUTES = ['name', 'formcontrolname', 'id', 'placeholder', 'aria-label']
 const USERNAME_WORDS = /user|name|mail|login|auth|identifier|account|acct/
 /** From the surest to those that also ask for a person's name. "user_name" may be the name of a user's record. */
@@ -84,6 +87,18 @@ export function formOf(element: Element): HTMLFormElement | null {
   return host ? (host.closest('form') ?? formOf(host)) : null
 }
 
+/** All inputs of the page as they are now. To be called once for an event: a large page takes its time. */
+export function readForms(): Forms {
+  const forms: Forms = new Map()
+  for (const input of inputsIn(document)) {
+    const form = formOf(input)
+    const inputs = forms.get(form)
+    if (inputs) inputs.push(input)
+    else forms.set(form, [input])
+  }
+  return forms
+}
+
 /** Those of the same form, wherever they stand, or all that have none. */
 export function inputsBeside(element: Element): HTMLInputElement[] {
   const form = formOf(element)
@@ -92,33 +107,53 @@ export function inputsBeside(element: Element): HTMLInputElement[] {
   return inputsIn(root).filter(input => formOf(input) === form)
 }
 
-function partsAround(element: Element): Element[] {
+export function partsAround(element: Element): Element[] {
   const parts: Element[] = []
   for (let part = element.parentElement ?? hostOf(element); part; part = part.parentElement ?? hostOf(part))
     parts.push(part)
   return parts
 }
 
-/** Some sites have one form around the whole page, or none, so those nearest to the password come first. */
-export function getUsernameField(
-  password: HTMLInputElement,
-  isWanted: (input: HTMLInputElement) => boolean = () => true,
-): HTMLInputElement | undefined {
-  const places = new Map(partsAround(password).map((part, distance) => [part, distance]))
-  const distanceOf = (input: HTMLInputElement) =>
-    places.get(partsAround(input).find(part => places.has(part))!) ?? places.size
-  const names = inputsBeside(password).filter(input => isUsername(input) && isWanted(input))
-  return (isSeen(password) ? prefer(names, isMeant) : names)
-    .map(input => ({ input, distance: distanceOf(input), doubt: doubtOf(input) }))
-    .toSorted((a, b) => a.distance - b.distance || a.doubt - b.doubt)[0]?.input
+/**
+ * Finds the username of each password among the inputs of one form, or among all that have none. Some sites have one form
+ * around the whole page, or none, so those nearest to the password come first.
+ */
+export function usernamesAmong(inputs: readonly HTMLInputElement[]) {
+  const usernames = inputs
+    .filter(isUsername)
+    .map(input => ({ input, parts: partsAround(input), isMeant: isMeant(input) }))
+  return (
+    password: HTMLInputElement,
+    isWanted: (input: HTMLInputElement) => boolean = () => true,
+  ): HTMLInputElement | undefined => {
+    const places = new Map(partsAround(password).map((part, distance) => [part, distance]))
+    const wanted = usernames.filter(({ input }) => isWanted(input))
+    const measured = (isSeen(password) ? prefer(wanted, each => each.isMeant) : wanted).map(
+      ({ input, parts }) => ({
+        input,
+        distance: places.get(parts.find(part => places.has(part))!) ?? places.size,
+      }),
+    )
+    const least = Math.min(...measured.map(({ distance }) => distance))
+    const nearest = measured.filter(({ distance }) => distance === least).map(({ input }) => input)
+    if (nearest.length < 2) return nearest[0]
+    return nearest.map(input => ({ input, doubt: doubtOf(input) })).toSorted((a, b) => a.doubt - b.doubt)[0]
+      ?.input
+  }
 }
 
+export const getUsernameField = (password: HTMLInputElement): HTMLInputElement | undefined =>
+  usernamesAmong(inputsBeside(password))(password)
+
 /** The second step of a sign-in may send the name of the first along, where nobody sees it. */
-export function getNameSentWith(password: HTMLInputElement): string | undefined {
+export function getNameSentWith(
+  password: HTMLInputElement,
+  beside: readonly HTMLInputElement[] = inputsBeside(password),
+): string | undefined {
   const isName = (input: HTMLInputElement) =>
     input.type === 'hidden' &&
     (isMarked(input, 'username') || /^(?:\w+[[.])?(?:user[-_]?name|e?-?mail)\]?$/i.test(input.name))
-  const names = formOf(password) ? inputsBeside(password).filter(isName) : []
+  const names = formOf(password) ? beside.filter(isName) : []
   const [name, ...others] = new Set(names.map(({ value }) => value).filter(Boolean))
   return others.length === 0 ? name : undefined
 }
@@ -157,19 +192,21 @@ const isForSigningIn = ({ password }: LoginFields) =>
 
 /** Those that `beside` belongs to, or else those for signing in. What is seen comes first, and forms before loose inputs. */
 export function getLoginFields(beside?: Element | null): LoginFields | undefined {
-  const rankOf = (input: HTMLInputElement) => (isSeen(input) ? 0 : 2) + (input.form ? 0 : 1)
   const passwords = [...document.querySelectorAll('input')].filter(isPassword)
-  const logins: LoginFields[] = []
-  for (const { password } of passwords
-    .map(input => ({ password: input, rank: rankOf(input) }))
-    .toSorted((a, b) => a.rank - b.rank)) {
-    const username = getUsernameField(password)
-    if (username && !logins.some(login => login.username === username)) logins.push({ username, password })
+  if (passwords.length === 0) return undefined
+  const usernamesOf = new Map([...readForms()].map(([form, inputs]) => [form, usernamesAmong(inputs)]))
+  const rankOf = (input: HTMLInputElement) => (isSeen(input) ? 0 : 2) + (input.form ? 0 : 1)
+  const ranked = passwords.map(password => ({ password, rank: rankOf(password) }))
+  const logins = new Map<HTMLInputElement, LoginFields>()
+  for (const { password } of ranked.toSorted((a, b) => a.rank - b.rank)) {
+    const username = usernamesOf.get(formOf(password))?.(password)
+    if (username && !logins.has(username)) logins.set(username, { username, password })
   }
+  const all = [...logins.values()]
   return (
-    logins.find(({ username, password }) => beside === username || beside === password) ??
-    logins.find(isForSigningIn) ??
-    logins[0]
+    all.find(({ username, password }) => beside === username || beside === password) ??
+    all.find(isForSigningIn) ??
+    all[0]
   )
 }
 

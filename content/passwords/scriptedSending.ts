@@ -36,7 +36,12 @@ export function followScripts(
   let sending: Sending | undefined
 
   function notePress(event: Event): void {
-    if (!event.isTrusted || !entered?.checkVisibility()) return
+    const [target] = event.composedPath()
+    // Who goes to write something sends nothing yet.
+    const isWriting =
+      target instanceof Element &&
+      target.matches(event.type === 'click' ? ':read-write' : ':read-write:not(input)')
+    if (!event.isTrusted || isWriting || !entered?.value || !entered.checkVisibility()) return
     const login = event.composedPath().some(leadsAway) ? undefined : readLogin(entered)
     sending = login && { login, field: entered, time: performance.now() }
   }
