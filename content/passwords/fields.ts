@@ -12,6 +12,7 @@ export type Forms = Map<HTMLFormElement | null, HTMLInputElement[]>
 
 const NAMING_ATTRIBUTES = ['name', 'formcontrolname', 'id', 'placeholder', 'aria-label']
 const USERNAME_WORDS = /user|name|mail|login|auth|identifier|account|acct/
+const PHONE_WORDS = /phone|mobil|(?<![a-z])(?:tel|cell)/
 /** From the surest to those that also ask for a person's name. "user_name" may be the name of a user's record. */
 const SURE_WORDS = [/(user ?name|user ?id|user|login)\W*$/, /mail/, /user|login|auth|identifier|account|acct/]
 /** A card's code and one that was sent to the user are hidden like a password, but open no account. */
@@ -39,8 +40,11 @@ export const isPassword = (input: HTMLInputElement): boolean =>
   (input.type === 'password' || wasPassword(input)) && !isForCode(input)
 
 const isUsername = (input: HTMLInputElement) =>
-  ['text', 'email'].includes(input.type) &&
-  (input.type === 'email' || isMarked(input, 'username') || isCalled(input, USERNAME_WORDS)) &&
+  ['text', 'email', 'tel'].includes(input.type) &&
+  (input.type === 'email' ||
+    isMarked(input, 'username') ||
+    isCalled(input, USERNAME_WORDS) ||
+    (input.type === 'tel' && isCalled(input, PHONE_WORDS))) &&
   !checkAttributes(input, /confirm|filename/) &&
   !wasPassword(input) &&
   !isForCode(input)
@@ -137,8 +141,12 @@ export function usernamesAmong(inputs: readonly HTMLInputElement[]) {
     const least = Math.min(...measured.map(({ distance }) => distance))
     const nearest = measured.filter(({ distance }) => distance === least).map(({ input }) => input)
     if (nearest.length < 2) return nearest[0]
-    return nearest.map(input => ({ input, doubt: doubtOf(input) })).toSorted((a, b) => a.doubt - b.doubt)[0]
-      ?.input
+    const index = inputs.indexOf(password)
+    const isBefore = (input: HTMLInputElement) => inputs.indexOf(input) < index
+    // Sign-ups ask for a person's names first.
+    return [...nearest.filter(isBefore).toReversed(), ...nearest.filter(input => !isBefore(input))]
+      .map(input => ({ input, doubt: doubtOf(input) }))
+      .toSorted((a, b) => a.doubt - b.doubt)[0]?.input
   }
 }
 

@@ -41,6 +41,19 @@ const SENT: Record<string, [page: string, typed: Record<string, string>, offered
     { name: 'Ada Lovelace', register_email: 'ada@a.example', chosen: 'adas', confirm: 'adas' },
     ['ada@a.example', 'adas'],
   ],
+  'for signing up with the names of a person': [
+    inForm(`<label>Vorname <input name="a1"></label><label>Nachname <input name="a2"></label>
+      <label>Benutzername <input name="a3"></label><div><input type="password" name="a4">${BUTTON}</div>`),
+    { a1: 'Ada', a2: 'Lovelace', a3: 'adal', a4: 'adas' },
+    ['adal', 'adas'],
+  ],
+  'for signing up with a phone': [
+    inForm(
+      `<input name="fullname"><input type="tel" name="phone"><input type="password" name="new">${BUTTON}`,
+    ),
+    { fullname: 'Ada Lovelace', phone: '5550100', new: 'adas' },
+    ['5550100', 'adas'],
+  ],
   'behind fields that nobody sees': [
     inForm(DECOYS + SIGN_IN + BUTTON),
     { email: 'carl@a.example', password: 'carls' },
