@@ -4,6 +4,7 @@ import {
   formOf,
   getLastingPassword,
   getNameSentWith,
+  isCalledCode,
   isPassword,
   isSeen,
   partsAround,
@@ -49,6 +50,7 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): Login 
   const beside = forms.get(formOf(password)) ?? []
   const usernameOf = usernamesAmong(beside)
   const isAskedForName = usernameOf(password) !== undefined
+  if (!isAskedForName && isCalledCode(password)) return undefined
   const username =
     usernameOf(password, isFilled)?.value ??
     getNameSentWith(password, beside) ??

@@ -16,7 +16,8 @@ const PHONE_WORDS = /phone|mobil|(?<![a-z])(?:tel|cell)/
 /** From the surest to those that also ask for a person's name. "user_name" may be the name of a user's record. */
 const SURE_WORDS = [/(user ?name|user ?id|user|login)\W*$/, /mail/, /user|login|auth|identifier|account|acct/]
 /** A card's code and one that was sent to the user are hidden like a password, but open no account. */
-const CODE_WORDS = /cvv|cvc|(?:security|card).?code|one.?time|(?<![a-z])(?:csc|otp)(?![a-z])/
+const CODE_WORDS =
+  /cv[vcn]|(?:security|card|verification|authentication|digit).?code|verification.?number|one.?time|(?<![a-z])(?:csc|t?otp)(?![a-z])/
 
 const attributesOf = (input: Element) =>
   NAMING_ATTRIBUTES.map(attribute => input.getAttribute(attribute)?.toLowerCase() ?? '')
@@ -36,8 +37,20 @@ const isForCode = (input: Element) =>
   /one-time-code|(?:^|\s)cc-/i.test(input.getAttribute('autocomplete') ?? '') ||
   checkAttributes(input, CODE_WORDS)
 
+/** What is also called a password may be entered as one. */
+const isNamedPassword = (input: HTMLInputElement) =>
+  input.matches('[autocomplete*="-password" i]') || isCalled(input, /pass|pw/)
+
+/** Each digit of a code may have a field of its own. */
+const isOnlyForCode = (input: HTMLInputElement) =>
+  input.maxLength === 1 || (!isNamedPassword(input) && isCalled(input, CODE_WORDS))
+
+/** Some sites call their password so. Where the user has given their name before, it is one that was sent to them. */
+export const isCalledCode = (input: HTMLInputElement): boolean =>
+  !isNamedPassword(input) && isCalled(input, /^code$/)
+
 export const isPassword = (input: HTMLInputElement): boolean =>
-  (input.type === 'password' || wasPassword(input)) && !isForCode(input)
+  (input.type === 'password' || wasPassword(input)) && !isForCode(input) && !isOnlyForCode(input)
 
 const isUsername = (input: HTMLInputElement) =>
   ['text', 'email', 'tel'].includes(input.type) &&

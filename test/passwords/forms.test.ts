@@ -90,6 +90,10 @@ const SENT: Record<string, [page: string, typed: Record<string, string>, offered
 }
 
 const CARD = `<input name="card_name"><input type="password" name="cvv">`
+/** Hidden like passwords, under a name that the page knows. */
+const CODES = `<input type="hidden" name="username" value="ada"><input type="password" name="code">
+  <label>CVC <input type="password" name="a1"></label><input type="password" name="cardVerificationNumber">
+  <input type="password" name="digit" maxlength="1">`
 const FIXED = inForm(FIELDS.replace('name="username"', 'name="username" value="bob" readonly'))
 const PASSWORD = inForm('<input type="password" name="password" autofocus>')
 const askFor = (name: string) => `<form action="password">${name}</form>`
@@ -109,6 +113,7 @@ const PAGES: Record<string, string> = {
   ...Object.fromEntries(Object.entries(SENT).map(([name, [page]]) => [name, page])),
   'below a closed panel': `<div hidden>${inForm(SIGN_IN + BUTTON)}</div>${inForm(SIGN_IN + BUTTON)}`,
   'below a card': inForm(CARD + BUTTON) + inForm(SIGN_IN + BUTTON),
+  codes: inForm(CODES + BUTTON),
   fixed: FIXED,
   unmarked: inForm(CHANGE.replace('<input type="password" name="second">', '') + BUTTON),
 }
@@ -212,6 +217,18 @@ test('a password is not filled in beside the fixed name of another account', asy
   await pressKey(page)
   await keyTurnsRed(page)
   await holds(page, 'bob', '')
+})
+
+test('no code is offered as a password', async () => {
+  const page = await visit(browser, address('sent', 'codes'))
+  await page.click('[name="code"]')
+  browser.type('123456\t123\t123\t1')
+  await holds(page, 'ada', '123456', '123', '123', '1')
+  await page.click('button')
+  await browser.findPage('/session')
+  // What the page has reported was answered before this.
+  await invoke(browser, 'passwordPin:status')
+  await becomes(offer, null)
 })
 
 test('a refused password is no longer offered once the saved one has been sent', async () => {
