@@ -13,6 +13,7 @@ test('codes are known by whole words, card numbers also inside a name', () => {
     'x PIN',
     'Security code',
     'user-otp',
+    'Enter the 6-digit code',
   ])
     assert.ok(isSensitive('', names), names)
   for (const names of ['shipping', 'user_pin', 'card holder', 'discard number'])

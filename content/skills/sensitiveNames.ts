@@ -1,4 +1,5 @@
-const SENSITIVE_WORD = /\b(otp|cvv|cvc|security.?code|pin|pass(?:phrase|code)|api.?(?:key|token)|secret)\b/i
+const SENSITIVE_WORD =
+  /\b(otp|cvv|cvc|security.?code|\d.?digit.?code|pin|pass(?:phrase|code)|api.?(?:key|token)|secret)\b/i
 /** Also inside a longer name, such as "credit_card_number". */
 const CARD_NUMBER = /(?<!dis)card.?num/i
 
