@@ -1,5 +1,6 @@
 import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
+import { begunAt, forgetSeen, noteBegin, noteClick, noteOpening, thingSince } from './brought.ts'
 import { describeComponent, hitsOnlyButton, isControlItself, isWithinComponent } from './components.ts'
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
@@ -173,8 +174,10 @@ function reportTyping(
   } else if (isNew && isUsers) {
     const typed = typedInto(field, value)
     const formats = newFormats(field)
+    const el = describe(field)
     report({
-      ...{ t: 'type', el: describe(field), ...typed, besidePassword: isBesidePassword(field) },
+      ...{ t: 'type', el, ...typed, besidePassword: isBesidePassword(field), begunAt: begunAt(field) },
+      ...thingSince(field, el),
       ...(formats.length > 0 && { formats }),
       ...(keepsFocus && { keepsFocus }),
     })
@@ -229,6 +232,7 @@ function startWriting(target: EventTarget | null): void {
   const before = heldText(target)
   const last = reported.get(target) ?? given.get(target)
   if (before !== reported.get(target) && !hasOnlyNewLines(target, last)) noteGiven(target, before)
+  noteBegin(target)
   writing = { field: target, before }
 }
 
@@ -363,27 +367,32 @@ function reportUnmarked(element: Element, clicks: number): void {
   const inMiddle = document.elementFromPoint(x + width / 2, y + height / 2)?.closest(CONTROLS)
   const el = withLooks(element)
   if (inMiddle && element.contains(inMiddle)) reportForAgent(el)
-  else report({ t: 'click', el, clicks }, element)
+  else report({ t: 'click', el, clicks, ...thingSince(element, el) }, element)
+  noteClick(false)
 }
 
 function reportClick(element: Element, clicks = 1): void {
   if (element.matches('button, input')) reportFilledLogin((element as HTMLButtonElement).form)
-  reportOpeners(openersOf(element))
+  const openers = openersOf(element)
+  reportOpeners(openers)
   const isOn = isTurnedOn(element)
   // The engine has ticked a box before its click is heard, but not for one on its label.
   const on = element.matches('input') ? isOn : !isOn
   const opens = isOn === undefined && (wasOpened ?? isOpened(element)) === false
   const isStated = opens || isOn !== undefined
   const el = !isStated && element.matches('button') ? withLooks(element) : describe(element)
-  report({ t: 'click', el, clicks, ...(isStated && { on }) }, element)
+  const isChoice = openers.length > 0 || isOfOption(element)
+  const since = isChoice ? {} : thingSince(element, el)
+  report({ t: 'click', el, clicks, ...(isStated && { on }), ...since }, element)
+  noteClick(opens)
 }
 
 function onChange({ target }: Event): void {
   if (isTextField(target)) reportTyping(target)
   if (!(target instanceof HTMLSelectElement)) return
+  const el = describe(target)
   report({
-    t: 'select',
-    el: describe(target),
+    ...{ t: 'select', el, ...thingSince(target, el) },
     value: [...target.selectedOptions].map(({ text }) => text.trim()).join('\n'),
   })
 }
@@ -630,6 +639,7 @@ const LISTENERS = {
     isEcho = undefined
     const control = clickedControl(event)
     wasOpened = control && isOpened(control)
+    noteOpening(wasOpened === false)
     if (!(target instanceof Element)) return
     notePress(target, control)
     noteOpener(target, control)
@@ -655,6 +665,7 @@ function setRecording(isOn: boolean): void {
   pressed = undefined
   browsed = undefined
   banner = undefined
+  forgetSeen()
   followFieldTypes(isOn)
   // Hears of each action before the recording does.
   followFilling(isOn)

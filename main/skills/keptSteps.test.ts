@@ -191,6 +191,30 @@ test('a text that was asked for leads to nobody whom only the recorded one has f
   assert.deepEqual(row, { t: 'click', el: { tag: 'div', text: '{Address}', chosenFor: '{Address}' } })
 })
 
+test('what has come after a text that is asked each time is for that text alone, unless it says it', () => {
+  const asked = { t: 'type', el, value: '4711', begunAt: 10 }
+  const open = (row: string, cameAt?: number) => ({ t: 'click', el: { tag: 'a', text: 'Open', row }, cameAt })
+  const fixed = { ...asked, value: 'oil', begunAt: 20 }
+  const cases: [steps: object[], isFound: boolean][] = [
+    [[asked, open('Anna Berg', 10)], true],
+    [[asked, open('Anna Berg', 9)], false],
+    [[asked, open('Save')], false],
+    [[asked, open('Order 4711', 10)], false],
+    [[asked, { ...fixed, el: { tag: 'textarea' } }, open('Anna Berg', 20)], true],
+    // The same field is used for another search.
+    [[asked, fixed, open('Lamp fuel', 20)], false],
+  ]
+  for (const [steps, isFound] of cases) {
+    const last = keptSteps(steps.map((step, index) => ({ step, askFor: ['Number'][index] }))).at(-1)!
+    assert.deepEqual(
+      last.foundBy,
+      isFound ? { Number: fingerprint('4711') } : undefined,
+      JSON.stringify(steps),
+    )
+    assert.ok(!('cameAt' in last))
+  }
+})
+
 test('only a recorded no lets a replay go on, whatever numbers and values it is about today, and no code is kept', () => {
   const steps = [
     { step: { t: 'type', el, value: 'Ada 7' }, askFor: 'Line 1' },

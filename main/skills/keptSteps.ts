@@ -6,6 +6,7 @@ import {
   askedName,
   cleanStep,
   isCut,
+  isSameField,
   linesOfValue,
   TYPED_LENGTH,
   textOf,
@@ -257,10 +258,35 @@ function withNameOfRow(step: SkillStep): SkillStep {
   return { ...step, el: { ...step.el, row: first + ANYTHING } }
 }
 
+/**
+ * What has come into the page after a text that is asked each time may have been found by it: another customer's number leads
+ * to another name. That one may be in the page today, too. What says the text itself is followed.
+ */
+function traceFinders() {
+  let finders: { el: StepTarget; name: string; value: string; begunAt: number }[] = []
+  return (step: SkillStep, value: string): SkillStep => {
+    const { cameAt, ...kept } = step
+    const name = askedName(step)
+    const said = 'el' in step ? Object.values({ ...step.el, group: '' }).join('\n') : ''
+    const isSaid = finders.some(each => said.includes(`{${each.name}}`) || said.includes(`{${each.name}:`))
+    const found = finders.filter(({ begunAt }) => cameAt !== undefined && cameAt >= begunAt)
+    const foundBy = Object.fromEntries(found.map(each => [each.name, fingerprint(each.value)]))
+    if (kept.t === 'type') {
+      const { el, begunAt } = kept
+      // Another search, for the next thing.
+      finders = finders.filter(each => !isSameField(each.el, el))
+      if (name && value && begunAt !== undefined) finders.push({ el, name, value, begunAt })
+      delete kept.begunAt
+    }
+    return found.length > 0 && !isSaid ? { ...kept, foundBy } : kept
+  }
+}
+
 /** What is kept of the steps that the user has reviewed, with the names of the values to ask for at each run. */
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
   const withOwnName = nameOnce(sent)
   const withoutOwnThings = leaveOwnThings()
+  const withFinders = traceFinders()
   const steps = sent.flatMap(({ step, askFor }) => {
     const kept = cleanStep(step, askFor)
     const recorded = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''
@@ -289,6 +315,6 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
     if (told.says) told.says = told.says.map(text => traceOf(text, asked))
-    return withNameOfRow(withoutOwnThings(told, value))
+    return withFinders(withNameOfRow(withoutOwnThings(told, value)), value)
   })
 }

@@ -151,6 +151,10 @@ const takesWhole = (call: PageCall, text: string, over: string) =>
     return held === null || held === text || fingerprint(held.trim() && held) === over || undefined
   })
 
+/** Whether anything else is asked for today than at the recording. */
+const isAnother = (traces: Record<string, string> = {}, params: SkillValues) =>
+  Object.entries(traces).some(([name, trace]) => fingerprint(params[name] ?? '') !== trace)
+
 function textOf(step: TypeStep, params: SkillValues): string {
   const name = askedName(step)
   return (name ? params[name] : step.value) ?? ''
@@ -170,8 +174,7 @@ async function type(
   // "Email" is a field of many a login, too, and the browser has filled in the password there.
   if (besidePassword && !(step.besidePassword ?? later.some(({ t }) => t === 'login')))
     throw new Error(`the site asks for a password beside ${describeTarget(step.el)}`)
-  const isOther = ([name, trace]: [string, string]) => fingerprint(params[name] ?? '') !== trace
-  if (Object.entries(step.mentions ?? {}).some(isOther))
+  if (isAnother(step.mentions, params))
     throw new RecordingError(
       `the text for ${describeTarget(step.el)} names what was asked for at the recording`,
     )
@@ -324,6 +327,10 @@ async function act(
   params: SkillValues,
   later: readonly SkillStep[],
 ): Promise<void> {
+  if ('el' in step && isAnother(step.foundBy, params))
+    throw new RecordingError(
+      `${describeTarget(step.el)}${besideWhat(step.el)} belongs to what was asked for at the recording, and today that is something else`,
+    )
   switch (step.t) {
     case 'key':
       await requireFilled(call, step)

@@ -58,6 +58,8 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   if (step && sent.takesText) step.takesText = true
   if (step && sent.keepsLogin) step.keepsLogin = true
   if (step && Array.isArray(sent.says)) step.says = sent.says.map(each => textOf(each, 200))
+  if (step && Number.isFinite(sent.cameAt)) step.cameAt = Number(sent.cameAt)
+  if (step?.t === 'type' && Number.isFinite(sent.begunAt)) step.begunAt = Number(sent.begunAt)
   if (step && Array.isArray(sent.filled)) step.filled = sent.filled.map(cleanTargets)
   const { declines } = sent
   if (step && declines)
@@ -185,7 +187,7 @@ export const askedNames = (steps: readonly SkillStep[]): string[] => [
 ]
 
 /** Of several fields with one path, only their rows and names tell which it is. A field's text changes with what is typed. */
-const isSameField = (one: StepTarget, other: StepTarget) =>
+export const isSameField = (one: StepTarget, other: StepTarget) =>
   TARGET_FIELDS.every(field => field === 'text' || one[field] === other[field])
 
 const SIGN_IN =

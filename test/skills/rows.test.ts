@@ -6,6 +6,7 @@ import type { StepTarget } from '../../messages/skills.ts'
 import { withScript } from './scriptInPage.ts'
 
 const SCRIPT = `
+  import { begunAt, forgetSeen, noteBegin, thingSince } from './content/skills/brought.ts'
   import { corvDescribe } from './content/skills/describe.ts'
   import { findTarget } from './content/skills/locate.ts'
   import { describeRow } from './content/skills/rows.ts'
@@ -16,6 +17,16 @@ const SCRIPT = `
   globalThis.isFound = (html, target) => {
     document.body.innerHTML = html
     return findTarget(target) !== undefined
+  }
+  globalThis.isBrought = (html, search) => {
+    forgetSeen()
+    document.body.innerHTML = \`<input><div>\${html}</div>\`
+    const [field] = document.body.children
+    if (search) noteBegin(field)
+    Function(search)()
+    const control = document.querySelector('[data-it]')
+    const { cameAt } = thingSince(control, { ...corvDescribe(control), ...describeRow(control) })
+    return cameAt >= (search ? begunAt(field) : 0)
   }
   globalThis.replay = (before, after) => {
     const show = html => {
@@ -404,6 +415,41 @@ test('on other days, a recorded control is found in its own row, and no other is
         const result = await evaluate<string>(`replay(${pages})`)
         if (result !== 'right') faults.push(`${name}, day ${day + 1}: ${result}`)
       }
+    assert.deepEqual(faults, [])
+  }))
+
+test('a thing that has come with a search is told from what belongs to the page', () =>
+  withScript(SCRIPT, async evaluate => {
+    const link = (name: string, address: string) => `<a href="${address}" data-it>${name}</a>`
+    const fields = (button: string) =>
+      `<form><label>City <input></label><label>Day <input></label>${button}</form>`
+    const people = table('Ann | [*Open]', 'Bob | [Open]')
+    // Without a search in the page, it is the one that a search has led to.
+    const cases: [html: string, isBrought: boolean, search?: string][] = [
+      [table('Ann | [*Open]'), true],
+      [list(link('Ann', '/ann')), true],
+      [`Found: ${link('Ann', '/people/12')}`, true],
+      ['<div onclick="" data-it>Ann</div>', true],
+      [`<h1>Ann</h1>${link('Print', '/people/12/print')}`, false],
+      [`<nav>${list(link('Reports', '/reports'))}</nav>`, false],
+      [`<ul class="nav-tabs"><li>${link('Notes', '/people/12')}</ul>`, false],
+      ['<h1>Check your transfer</h1>[*Confirm]', false],
+      [fields('[*Save]'), false],
+      [list('<label><input type="radio" data-it>Post</label>'), false],
+      [people, false, ';'],
+      [
+        `<div class="card">${fields('[*Save]')}<p>Free</p></div>`,
+        false,
+        `document.querySelector('p').innerText = 'Taken'`,
+      ],
+      [people, true, `document.querySelector('tr:last-child').hidden = true`],
+      [people, true, `document.querySelector('td').innerText = 'Carla'`],
+    ]
+    const faults: string[] = []
+    for (const [html, isBrought, search = ''] of cases) {
+      const result = await evaluate(`isBrought(${JSON.stringify(page(html))}, ${JSON.stringify(search)})`)
+      if (result !== isBrought) faults.push(`${html} ${search}`)
+    }
     assert.deepEqual(faults, [])
   }))
 

@@ -49,6 +49,16 @@ function pages(layout: Shop['layout']): Record<string, string> {
     '/closed': '<p role="alert">We close at 6.</p><p role="alert">Not sent</p>',
     '/find': `<input aria-label="Number" onchange="document.querySelector('h1').innerText = 'Order ' + this.value"><h1></h1>
       <button onclick="fetch('/printed?' + document.querySelector('h1').innerText)">Print</button>`,
+    '/people': `<input aria-label="Number"><table></table><h2>Seen last</h2>
+      <table>${layout === 'first' ? '' : '<tr><td>Ann<td><button>Block</button>'}</table>
+      <script>
+        const found = document.querySelector('table')
+        document.querySelector('input').oninput = ({ target }) => {
+          const name = { 4711: 'Ann', 4712: 'Bob' }[target.value]
+          found.innerHTML = name ? '<tr><td>' + name + '<td><button>Block</button>' : ''
+        }
+        onclick = ({ target }) => target.matches('button') && fetch('/blocked?' + target.closest('tr').cells[0].innerText)
+      </script>`,
     '/join': `<form onsubmit="const isTaken = user.value === 'Ada'; told.textContent = isTaken ? 'Name is taken' : '';
         fetch('/joined?' + user.value); if (!isTaken) reset(); return false">
         <input name="user" aria-label="Name"><label><input type="checkbox" name="news">News</label><button>Join</button></form><p id="told"></p>`,

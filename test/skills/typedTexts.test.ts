@@ -42,6 +42,26 @@ test('a title with the value that is asked each time follows it', async () => {
   await becomes(() => shop.requests, ['GET /find', ...Array(2).fill('GET /printed?Order%20A-1002')])
 })
 
+test('whom a number has found is left alone when another one is asked for', async () => {
+  shop.layout = 'first'
+  const page = await beginRecording('/people')
+  await typeInto(page, 'input', '4711')
+  await page.until(`document.querySelector('button') !== null`)
+  await page.click('button')
+  await counts(3)
+  await clickButton(browser, 'Stop')
+  await browser.click('.skill-ask input')
+  await saveAs('Block')
+  await run('Block', { Number: '4711' })
+  await says('action: Skill "Block": done')
+  await becomes(() => shop.requests, ['GET /people', 'GET /blocked?Ann'])
+  shop.layout = 'renamed'
+  claude.plan = [{ text: 'Bob?' }]
+  await run('Block', { Number: '4712' })
+  await says('assistant: Bob?')
+  assert.deepEqual(shop.requests, ['GET /people'])
+})
+
 test('a line is added to what a text says by then, and a message is sent by Enter', async () => {
   shop.layout = 'first'
   const page = await beginRecording('/notes')
