@@ -330,7 +330,8 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
   if (levels === 0 && controls.size > MAX_ROWS) return []
   const [name] = recorded.split('\n')
   // The replay has written into some by now.
-  const nameOn = (row: Element) => namesOnControls(row, controls).filter(each => isSameText(each, name!))
+  const nameOn = (row: Element) =>
+    namesOnControls(row, controls, name).filter(each => isSameText(each, name!))
   const sayings = (row: Element) =>
     levels === 0 ? [titlesAbove(row, 'row').join('\n')] : saidBy(row, controls, nameOn(row))
   const all = [...rowsOf(controls, levels)]

@@ -134,24 +134,28 @@ export function wordsOf(
 }
 
 /** What the user has typed may be meant to be kept nowhere: only what the site has written into a field is said. */
-function heldBy(control: Element): string {
+function heldBy(control: Element, known?: string): string {
   if (control instanceof HTMLSelectElement) return control.selectedOptions[0]?.text ?? ''
   if (!(control instanceof HTMLInputElement || control instanceof HTMLTextAreaElement))
     return linesOf(control)[0] ?? ''
   // It counts as edited only once it is left.
-  const isTyped = control === document.activeElement || control.matches(':user-valid, :user-invalid')
+  const isEdited = control === document.activeElement || control.matches(':user-valid, :user-invalid')
+  const isTyped = isEdited && control.value !== known
   // A saved login may be filled in by now, and is not yet at the replay.
   const isOfLogin = [...(control.form?.elements ?? [])].some(isPasswordField)
   return isTyped || isOfLogin || isPasswordField(control) || isSensitiveField(control) ? '' : control.value
 }
 
-/** The name of a row can stand on a button, in a field or in a list: it is the first that its other controls say. */
-export function namesOnControls(row: Element, controls: ReadonlySet<Element>): string[] {
+/**
+ * The name of a row can stand on a button, in a field or in a list: it is the first that its other controls say. A `known` one
+ * counts also where it has just been chosen.
+ */
+export function namesOnControls(row: Element, controls: ReadonlySet<Element>, known?: string): string[] {
   // Fields without a label are all alike, also the one with the name.
   const others = [...row.querySelectorAll(NAMING)].filter(
     each => each.matches(WRITTEN) || !controls.has(each),
   )
-  return others.map(each => withoutCount(heldBy(each)).slice(0, LINE_LENGTH)).filter(isLasting)
+  return others.map(each => withoutCount(heldBy(each, known)).slice(0, LINE_LENGTH)).filter(isLasting)
 }
 
 /** What a field has taken from its list, or shows as a chip, is filled in there. A closed list can keep its mark. */
@@ -175,7 +179,7 @@ function isChoice(each: Element): boolean {
 const datesInFields = (part: Element) =>
   [part, ...part.querySelectorAll('input')]
     .filter(each => each.matches(`${WRITTEN}, [type="number"]`))
-    .map(heldBy)
+    .map(each => heldBy(each))
     .filter(value => isMonth(value) || /^\d{4}$/.test(value))
 
 /** A notice about cookies is gone tomorrow. */
