@@ -1,11 +1,13 @@
 import { afterPage, isWithinWindow, keepFromEngine, keyInputOf, timeOf } from '../../../shared/engineKeys.ts'
 import { COMPOSITION } from '../../../shared/typing.ts'
 import { hasUnsavedWork } from '../../../shared/unsavedWork.ts'
+import { RECEIVER } from '../../shared/wire.ts'
 import { globals, handle, tell } from '../line.ts'
 import { whenKept } from './runtime.ts'
 
 const POPUP = { least: 25, width: 800, height: 600 }
 const MEASURE_DELAY = 30
+const LOOK_EVERY = 200
 
 const isOwn = (url: string) => url.startsWith(`${origin}/`)
 
@@ -48,8 +50,8 @@ function handOverLinks(isTop: boolean): void {
   navigation.addEventListener('currententrychange', () => tell('page.moved', location.href))
 }
 
-function handOverInput(hasOwnWindow: boolean): void {
-  addEventListener(
+function handOverInput(hasOwnWindow: boolean, page: Window = window): void {
+  page.addEventListener(
     'keydown',
     event => {
       if (!event.isTrusted) return
@@ -63,17 +65,35 @@ function handOverInput(hasOwnWindow: boolean): void {
     true,
   )
   for (const type of COMPOSITION)
-    addEventListener(type, () => tell('page.composition', type !== 'compositionend'), true)
+    page.addEventListener(type, () => tell('page.composition', type !== 'compositionend'), true)
   if (!hasOwnWindow) {
-    addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false })
+    page.addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false })
   }
   // The engine's menu would offer to reload or save the whole window.
-  addEventListener('contextmenu', event => {
+  page.addEventListener('contextmenu', event => {
     if (!(event.composedPath()[0] as Element).matches?.(':read-write')) event.preventDefault()
   })
-  addEventListener('pointerdown', event => event.isTrusted && tell('page.press', timeOf(event)), true)
-  addEventListener('focus', () => tell('page.focus', true))
-  addEventListener('blur', () => tell('page.focus', false))
+  page.addEventListener('pointerdown', event => event.isTrusted && tell('page.press', timeOf(event)), true)
+  page.addEventListener('focus', () => tell('page.focus', true))
+  page.addEventListener('blur', () => tell('page.focus', false))
+}
+
+/** Many an editor has a frame without an address, into which no script of ours comes. */
+function handOverBareFrames(hasOwnWindow: boolean): void {
+  const known = new WeakSet<Element>()
+
+  function handOver({ contentDocument, contentWindow }: HTMLIFrameElement): void {
+    const root = contentDocument?.documentElement
+    if (!root || !contentWindow || RECEIVER in contentWindow || known.has(root)) return
+    known.add(root)
+    handOverInput(hasOwnWindow, contentWindow)
+    if (contentDocument.hasFocus()) tell('page.focus', true)
+  }
+
+  // A page that writes into such a frame takes all listeners off, and no event tells of it.
+  setInterval(() => {
+    for (const frame of document.getElementsByTagName('iframe')) handOver(frame)
+  }, LOOK_EVERY)
 }
 
 /** A frame of our window could take the keyboard from the address bar at any time. It waits until it is given it. */
@@ -166,6 +186,7 @@ export function servePage(isTop: boolean): void {
   const hasOwnWindow = [...location.ancestorOrigins].every(each => each === origin)
   handOverLinks(isTop)
   handOverInput(hasOwnWindow)
+  handOverBareFrames(hasOwnWindow)
   if (!hasOwnWindow) waitForKeyboard()
   handle('page.hasUnsavedWork', hasUnsavedWork)
   if (!isTop) return
