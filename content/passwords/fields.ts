@@ -62,16 +62,6 @@ const isUsername = (input: HTMLInputElement) =>
   !wasPassword(input) &&
   !isForCode(input)
 
-/** Some pages have fields that only programs find, or a panel that is closed. */
-export function isSeen(input: HTMLInputElement): boolean {
-  if (!input.checkVisibility({ visibilityProperty: true, opacityProperty: true })) return false
-  const { right, bottom } = input.getBoundingClientRect()
-  return right + scrollX > 0 && bottom + scrollY > 0
-}
-
-/** A name that the page has put where nobody sees it is meant. An empty field there is not, beside a password that is seen. */
-const isMeant = (username: HTMLInputElement) => username.value !== '' || isSeen(username)
-
 function doubtOf(input: HTMLInputElement): number {
   if (isMarked(input, 'username')) return -1
   const rank = SURE_WORDS.findIndex(words => isCalled(input, words))
@@ -130,6 +120,23 @@ export function partsAround(element: Element): Element[] {
     parts.push(part)
   return parts
 }
+
+/** Whether nothing of what stands in a part shows, as in a panel that is folded up. */
+function isFolded(part: Element): boolean {
+  const { width, height } = part.getBoundingClientRect()
+  return Math.min(width, height) <= 1 && getComputedStyle(part).overflow !== 'visible'
+}
+
+/** Some pages have fields that only programs find, or a panel that is closed. */
+export function isSeen(input: HTMLInputElement): boolean {
+  if (!input.checkVisibility({ visibilityProperty: true, opacityProperty: true })) return false
+  const { width, height, right, bottom } = input.getBoundingClientRect()
+  const isInPage = Math.min(width, height) > 1 && right + scrollX > 0 && bottom + scrollY > 0
+  return isInPage && !partsAround(input).some(isFolded)
+}
+
+/** A name that the page has put where nobody sees it is meant. An empty field there is not, beside a password that is seen. */
+const isMeant = (username: HTMLInputElement) => username.value !== '' || isSeen(username)
 
 /**
  * Finds the username of each password among the inputs of one form, or among all that have none. Some sites have one form
@@ -202,6 +209,7 @@ export function getLastingPassword(
     passwords.find(isRepeated) ??
     passwords.find(input => isCalled(input, /new/)) ??
     passwords.find(({ value }) => value === generated) ??
+    passwords.find(input => !isOld(input) && isNamedPassword(input)) ??
     passwords.find(input => !isOld(input)) ??
     passwords[0]
   )

@@ -15,7 +15,8 @@ const REGISTER = `<input name="name" placeholder="Full name"><input type="email"
 const BUTTON = `<button type="submit">Send</button>`
 /** Against programs that fill in everything. */
 const DECOYS = `<input name="fake_username" style="display: none">
-  <input type="password" name="fake_password" value="none" style="display: none">`
+  <input type="password" name="fake_password" value="none" style="display: none">
+  <div style="height: 0; overflow: hidden"><input name="folded_user"><input type="password" value="none"></div>`
 const CHANGE = `<input name="username" value="ada" style="display: none">
   <input type="password" name="old"><input type="password" name="first"><input type="password" name="second">`
 
@@ -58,6 +59,13 @@ const SENT: Record<string, [page: string, typed: Record<string, string>, offered
     inForm(DECOYS + SIGN_IN + BUTTON),
     { email: 'carl@a.example', password: 'carls' },
     ['carl@a.example', 'carls'],
+  ],
+  'with two secrets': [
+    inForm(
+      `<input name="username"><input type="password" name="memorable"><input type="password" name="password">${BUTTON}`,
+    ),
+    { username: 'ada', memorable: 'rosebud', password: 'adas' },
+    ['ada', 'adas'],
   ],
   'that changes a password': [
     inForm(CHANGE + BUTTON),
@@ -204,7 +212,7 @@ test('a saved login goes into the form for signing in', async () => {
     'in one form with a newsletter': ['', 'ada', 'adas'],
     'without a form': ['', 'ada', 'adas'],
     'for signing up, beside one for signing in': ['ada', 'adas', '', '', '', ''],
-    'behind fields that nobody sees': ['', 'none', 'ada', 'adas'],
+    'behind fields that nobody sees': ['', 'none', '', 'none', 'ada', 'adas'],
     'below a closed panel': ['', '', 'ada', 'adas'],
     'below a card': ['', '', 'ada', 'adas'],
   }
