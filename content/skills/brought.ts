@@ -59,7 +59,7 @@ function lookAt(part: Element): Seen {
 
 function look(): void {
   hasLooked = true
-  for (const part of document.body?.getElementsByTagName('*') ?? []) seen.set(part, lookAt(part))
+  for (const part of document.getElementsByTagName('*')) seen.set(part, lookAt(part))
 }
 
 /** To be called before the user's first letter. */
