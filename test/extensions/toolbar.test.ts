@@ -327,9 +327,18 @@ test("in a hidden tab, an extension's page that opens a dialog leaves the keyboa
   browser.press('ctrl+1')
   await showsTabs(browser, '[second]', 'linked', 'Choices')
   await hasKeyboard(browser, 'second')
-  await inTab.evaluate(openDialog)
-  await inTab.until('!document.hasFocus()')
-  await hasKeyboard(browser, 'second')
+  const openEditor = `new Promise(resolve => {
+    const frame = document.createElement('iframe')
+    document.body.append(frame)
+    frame.contentWindow.addEventListener('focus', resolve, { once: true })
+    frame.contentDocument.body.contentEditable = 'true'
+    frame.contentDocument.body.focus()
+  })`
+  for (const take of [openDialog, openEditor]) {
+    await inTab.evaluate(take)
+    await inTab.until('!document.hasFocus()')
+    await hasKeyboard(browser, 'second')
+  }
   const popup = await openPopup()
   await popup.until('document.hasFocus()')
   await inTab.evaluate(openDialog)
@@ -337,7 +346,7 @@ test("in a hidden tab, an extension's page that opens a dialog leaves the keyboa
   await popup.until('document.hasFocus()')
   browser.press('Escape')
   await browser.until(`!${HAS_POPUP}`)
-  await inTab.evaluate(`document.querySelectorAll('dialog').forEach(dialog => dialog.remove())`)
+  await inTab.evaluate(`document.querySelectorAll('dialog, iframe').forEach(added => added.remove())`)
   browser.press('ctrl+shift+Tab')
   await showsTabs(browser, 'second', 'linked', '[Choices]')
   await inTab.until('document.hasFocus()')

@@ -7,7 +7,8 @@ import { whenKept } from './runtime.ts'
 
 const POPUP = { least: 25, width: 800, height: 600 }
 const MEASURE_DELAY = 30
-const LOOK_EVERY = 200
+/** Any other must not be looked into before it has loaded: its page would then come without our script. */
+const EMPTY_FRAME = 'iframe:not([src], [srcdoc])'
 
 const isOwn = (url: string) => url.startsWith(`${origin}/`)
 
@@ -83,17 +84,38 @@ function handOverBareFrames(hasOwnWindow: boolean): void {
   const known = new WeakSet<Element>()
 
   function handOver({ contentDocument, contentWindow }: HTMLIFrameElement): void {
-    const root = contentDocument?.documentElement
-    if (!root || !contentWindow || RECEIVER in contentWindow || known.has(root)) return
+    if (!contentDocument || !contentWindow || RECEIVER in contentWindow) return
+    // A page that writes into such a frame takes all listeners off.
+    observer.observe(contentDocument, { childList: true })
+    const root = contentDocument.documentElement
+    if (!root || known.has(root)) return
     known.add(root)
     handOverInput(hasOwnWindow, contentWindow)
     if (contentDocument.hasFocus()) tell('page.focus', true)
   }
 
-  // A page that writes into such a frame takes all listeners off, and no event tells of it.
-  setInterval(() => {
-    for (const frame of document.getElementsByTagName('iframe')) handOver(frame)
-  }, LOOK_EVERY)
+  const observer = new MutationObserver(changes => {
+    for (const { target, addedNodes } of changes) {
+      const written = (target as Partial<Document>).defaultView?.frameElement
+      if (written) handOver(written as HTMLIFrameElement)
+      for (const node of addedNodes) {
+        if (!(node instanceof Element)) continue
+        if (node.matches(EMPTY_FRAME)) handOver(node as HTMLIFrameElement)
+        node.querySelectorAll<HTMLIFrameElement>(EMPTY_FRAME).forEach(handOver)
+      }
+    }
+  })
+  const changes = { childList: true, subtree: true }
+  observer.observe(document, changes)
+  const onLoad = ({ target }: Event) =>
+    target instanceof HTMLIFrameElement && !target.matches(EMPTY_FRAME) && handOver(target)
+  addEventListener('load', onLoad, true)
+  const { attachShadow } = Element.prototype
+  Element.prototype.attachShadow = function (options) {
+    const root = attachShadow.call(this, options)
+    observer.observe(root, changes)
+    return root
+  }
 }
 
 /** A frame of our window could take the keyboard from the address bar at any time. It waits until it is given it. */
