@@ -327,14 +327,17 @@ test("in a hidden tab, an extension's page that opens a dialog leaves the keyboa
   browser.press('ctrl+1')
   await showsTabs(browser, '[second]', 'linked', 'Choices')
   await hasKeyboard(browser, 'second')
-  const openEditor = `new Promise(resolve => {
-    const frame = document.createElement('iframe')
+  // As a script writes it, and with a page of its own.
+  const openEditor = (attributes: object) => `new Promise(resolve => {
+    const frame = Object.assign(document.createElement('iframe'), ${JSON.stringify(attributes)})
+    frame.onload = () => setTimeout(() => {
+      frame.contentWindow.addEventListener('focus', resolve, { once: true })
+      frame.contentDocument.body.contentEditable = 'true'
+      frame.contentDocument.body.focus()
+    })
     document.body.append(frame)
-    frame.contentWindow.addEventListener('focus', resolve, { once: true })
-    frame.contentDocument.body.contentEditable = 'true'
-    frame.contentDocument.body.focus()
   })`
-  for (const take of [openDialog, openEditor]) {
+  for (const take of [openDialog, openEditor({}), openEditor({ srcdoc: 'text' })]) {
     await inTab.evaluate(take)
     await inTab.until('!document.hasFocus()')
     await hasKeyboard(browser, 'second')

@@ -105,15 +105,17 @@ function handOverBareFrames(hasOwnWindow: boolean): void {
       }
     }
   })
-  const changes = { childList: true, subtree: true }
-  observer.observe(document, changes)
-  const onLoad = ({ target }: Event) =>
-    target instanceof HTMLIFrameElement && !target.matches(EMPTY_FRAME) && handOver(target)
-  addEventListener('load', onLoad, true)
+  function watch(root: Document | ShadowRoot): void {
+    observer.observe(root, { childList: true, subtree: true })
+    const onLoad = ({ target }: Event) =>
+      target instanceof HTMLIFrameElement && !target.matches(EMPTY_FRAME) && handOver(target)
+    root.addEventListener('load', onLoad, true)
+  }
+  watch(document)
   const { attachShadow } = Element.prototype
   Element.prototype.attachShadow = function (options) {
     const root = attachShadow.call(this, options)
-    observer.observe(root, changes)
+    watch(root)
     return root
   }
 }
