@@ -128,7 +128,12 @@ test('a filter saved in its dashboard holds after a restart, and the tab comes b
   const pane = `document.querySelector('iframe').contentDocument`
   await dashboard.until(`${pane}.querySelector('.CodeMirror').CodeMirror.lineCount() > 1`)
   await clickInFrame(browser, dashboard, 'iframe')
-  await dashboard.until(`${pane}.querySelector('.CodeMirror-focused') !== null`)
+  const isWriting = `document.hasFocus() && ${pane}.hasFocus() && ${pane}.querySelector('.CodeMirror-focused') !== null`
+  await dashboard.until(isWriting)
+  browser.press('ctrl+t')
+  await browser.until(`document.activeElement.id === 'tab-editor-input'`)
+  browser.press('ctrl+w')
+  await dashboard.until(isWriting)
   browser.type('shop.localhost##.own-nuisance')
   await dashboard.until(`${pane}.querySelector('.CodeMirror').CodeMirror.getValue().includes('nuisance')`)
   await dashboard.evaluate(`${pane}.querySelector('#userFiltersApply').click()`)

@@ -7,6 +7,8 @@ import { whenKept } from './runtime.ts'
 
 const POPUP = { least: 25, width: 800, height: 600 }
 const MEASURE_DELAY = 30
+const LOOK_EVERY = 500
+const WANTED = 'corvellaWanted'
 /** Any other must not be looked into before it has loaded: its page would then come without our script. */
 const EMPTY_FRAME = 'iframe:not([src], [srcdoc])'
 
@@ -80,7 +82,7 @@ function handOverInput(hasOwnWindow: boolean, page: Window = window): void {
 }
 
 /** Many an editor has a frame without an address, into which no script of ours comes. */
-function handOverBareFrames(hasOwnWindow: boolean): void {
+function handOverBareFrames(hasOwnWindow: boolean, onFocus: (element: HTMLElement) => void): void {
   const known = new WeakSet<Element>()
 
   function handOver({ contentDocument, contentWindow }: HTMLIFrameElement): void {
@@ -91,6 +93,7 @@ function handOverBareFrames(hasOwnWindow: boolean): void {
     if (!root || known.has(root)) return
     known.add(root)
     handOverInput(hasOwnWindow, contentWindow)
+    contentWindow.addEventListener('focusin', ({ target }) => onFocus(target as HTMLElement))
     if (contentDocument.hasFocus()) tell('page.focus', true)
   }
 
@@ -112,6 +115,8 @@ function handOverBareFrames(hasOwnWindow: boolean): void {
     root.addEventListener('load', onLoad, true)
   }
   watch(document)
+  // Who writes into the first, empty document of a frame takes them off without a word.
+  setInterval(() => document.querySelectorAll<HTMLIFrameElement>(EMPTY_FRAME).forEach(handOver), LOOK_EVERY)
   const { attachShadow } = Element.prototype
   Element.prototype.attachShadow = function (options) {
     const root = attachShadow.call(this, options)
@@ -120,15 +125,25 @@ function handOverBareFrames(hasOwnWindow: boolean): void {
   }
 }
 
+/** What had the keyboard last in a page, or asked for it. */
+interface Wanted {
+  element?: HTMLElement
+  options?: FocusOptions
+}
+
 /** A frame of our window could take the keyboard from the address bar at any time. It waits until it is given it. */
-function waitForKeyboard(): void {
+function waitForKeyboard(): (element: HTMLElement) => void {
   const depth = [...location.ancestorOrigins].filter(each => each === origin).length
   let own: Window = window
   for (let level = 0; level < depth; level++) own = own.parent
+  // All frames of the page share it: unlike a tab, a frame forgets which of its elements had the keyboard.
+  if (own === window) Object.defineProperty(window, WANTED, { value: {} })
+  const wanted = (own as unknown as Record<typeof WANTED, Wanted>)[WANTED]
+  const remember = (element: HTMLElement, options: FocusOptions = { preventScroll: true }) =>
+    Object.assign(wanted, { element, options })
   const { focus } = HTMLElement.prototype
-  let wanted: { element: HTMLElement; options?: FocusOptions } | undefined
   HTMLElement.prototype.focus = function (options) {
-    wanted = { element: this, options }
+    remember(this, options)
     if (own.document.hasFocus()) focus.call(this, options)
   }
   const { focus: focusWindow } = window
@@ -139,22 +154,22 @@ function waitForKeyboard(): void {
     const { select } = prototype
     // It gives its field the focus.
     prototype.select = function () {
-      wanted = { element: this }
+      remember(this)
       if (own.document.hasFocus()) select.call(this)
     }
   }
-  // Unlike a tab, a frame forgets which of its elements had the keyboard.
-  addEventListener('focusin', event => {
-    wanted = { element: event.composedPath()[0] as HTMLElement, options: { preventScroll: true } }
-  })
+  addEventListener('focusin', event => remember(event.composedPath()[0] as HTMLElement))
   own.addEventListener('focus', () =>
     setTimeout(() => {
       const isFree = own.document.hasFocus() && own.document.activeElement === own.document.body
-      if (isFree && wanted?.element instanceof HTMLElement) focus.call(wanted.element, wanted.options)
+      // Not a part of a drawing. It may stand in another frame.
+      const isHtml = wanted.element?.namespaceURI === document.documentElement.namespaceURI
+      if (isFree && isHtml) focus.call(wanted.element!, wanted.options)
     }),
   )
   // The engine passes over the attribute in a frame from elsewhere.
   addEventListener('DOMContentLoaded', () => document.querySelector<HTMLElement>('[autofocus]')?.focus())
+  return remember
 }
 
 /** Calls back with the size that the content wants, whenever that changes. */
@@ -210,8 +225,7 @@ export function servePage(isTop: boolean): void {
   const hasOwnWindow = [...location.ancestorOrigins].every(each => each === origin)
   handOverLinks(isTop)
   handOverInput(hasOwnWindow)
-  handOverBareFrames(hasOwnWindow)
-  if (!hasOwnWindow) waitForKeyboard()
+  handOverBareFrames(hasOwnWindow, hasOwnWindow ? () => {} : waitForKeyboard())
   handle('page.hasUnsavedWork', hasUnsavedWork)
   if (!isTop) return
   // Many an options page saves and closes in one go.
