@@ -19,10 +19,8 @@ const SURE_WORDS = [/(user ?name|user ?id|user|login)\W*$/, /mail/, /user|login|
 const CODE_WORDS =
   /cv[vcn]|(?:security|card|verification|authentication|digit).?code|verification.?number|one.?time|(?<![a-z])(?:csc|t?otp)(?![a-z])/
 
-const attributesOf = (input: Element) =>
-  NAMING_ATTRIBUTES.map(attribute => input.getAttribute(attribute)?.toLowerCase() ?? '')
 const checkAttributes = (input: Element, words: RegExp): boolean =>
-  attributesOf(input).some(text => words.test(text))
+  NAMING_ATTRIBUTES.some(attribute => words.test(input.getAttribute(attribute)?.toLowerCase() ?? ''))
 
 /** Many a library gives its fields no name that means anything, but a label. */
 const isCalled = (input: HTMLInputElement, words: RegExp): boolean =>

@@ -84,6 +84,7 @@ function handOverInput(hasOwnWindow: boolean, page: Window = window): void {
 /** Many an editor has a frame without an address, into which no script of ours comes. */
 function handOverBareFrames(hasOwnWindow: boolean, onFocus: (element: HTMLElement) => void): void {
   const known = new WeakSet<Element>()
+  let isLooking = false
 
   function handOver({ contentDocument, contentWindow }: HTMLIFrameElement): void {
     if (!contentDocument || !contentWindow || RECEIVER in contentWindow) return
@@ -97,14 +98,23 @@ function handOverBareFrames(hasOwnWindow: boolean, onFocus: (element: HTMLElemen
     if (contentDocument.hasFocus()) tell('page.focus', true)
   }
 
+  const handOverEmpty = () => document.querySelectorAll<HTMLIFrameElement>(EMPTY_FRAME).forEach(handOver)
+
+  function onEmptyFrame(frame: HTMLIFrameElement): void {
+    handOver(frame)
+    // Who writes into the first, empty document of a frame takes them off without a word.
+    if (!isLooking) setInterval(handOverEmpty, LOOK_EVERY)
+    isLooking = true
+  }
+
   const observer = new MutationObserver(changes => {
     for (const { target, addedNodes } of changes) {
       const written = (target as Partial<Document>).defaultView?.frameElement
       if (written) handOver(written as HTMLIFrameElement)
       for (const node of addedNodes) {
         if (!(node instanceof Element)) continue
-        if (node.matches(EMPTY_FRAME)) handOver(node as HTMLIFrameElement)
-        node.querySelectorAll<HTMLIFrameElement>(EMPTY_FRAME).forEach(handOver)
+        if (node.matches(EMPTY_FRAME)) onEmptyFrame(node as HTMLIFrameElement)
+        node.querySelectorAll<HTMLIFrameElement>(EMPTY_FRAME).forEach(onEmptyFrame)
       }
     }
   })
@@ -115,8 +125,6 @@ function handOverBareFrames(hasOwnWindow: boolean, onFocus: (element: HTMLElemen
     root.addEventListener('load', onLoad, true)
   }
   watch(document)
-  // Who writes into the first, empty document of a frame takes them off without a word.
-  setInterval(() => document.querySelectorAll<HTMLIFrameElement>(EMPTY_FRAME).forEach(handOver), LOOK_EVERY)
   const { attachShadow } = Element.prototype
   Element.prototype.attachShadow = function (options) {
     const root = attachShadow.call(this, options)
