@@ -1,4 +1,5 @@
 import type { Login } from '../../messages/passwords.ts'
+import { followPasswords, isChanging, isTyped } from './entered.ts'
 import {
   type Forms,
   formOf,
@@ -17,7 +18,6 @@ import { getNameOfStepBefore } from './steps.ts'
 
 let reported: Login | undefined
 let generated = ''
-const typedInto = new WeakSet<EventTarget>()
 
 const isReported = ({ username, password }: Login) =>
   reported?.username === username && reported.password === password
@@ -39,7 +39,6 @@ const isFilled = ({ value }: HTMLInputElement) => value !== ''
 
 /** The user's own come first. The page may have put them away by now. */
 function getEntered(passwords: readonly HTMLInputElement[]): HTMLInputElement[] {
-  const isTyped = (input: HTMLInputElement) => typedInto.has(input)
   const entered = prefer(passwords.filter(isFilled), input => isTyped(input) || isSeen(input))
   return [...entered.filter(isTyped), ...entered.filter(input => !isTyped(input))]
 }
@@ -107,22 +106,14 @@ function readLoginOf(entered: HTMLInputElement): Login | undefined {
 
 /** Reports logins as they are submitted; one sign-in may be reported several times. */
 export function watchSubmissions(): void {
-  let isTyping = false
-  const noteTyping = (event: Event) => {
-    isTyping = true
-    setTimeout(() => {
-      isTyping = false
-    })
-    const path = event.composedPath()
-    if (event.isTrusted) typedInto.add(path[0]!)
-    // A form in a component is heard only there.
-    for (const part of path)
-      if (part instanceof ShadowRoot) part.addEventListener('submit', handleSubmit, true)
-  }
   addEventListener('submit', handleSubmit, true)
   addEventListener('click', handleClick, true)
   // `form.submit()` raises only this event. So does a page that reads its form after each key, which is no sign-in.
-  addEventListener('formdata', ({ target }) => isTyping || reportForm(target as HTMLFormElement), true)
-  addEventListener('input', noteTyping, true)
-  followScripts(readLoginOf, login => isReported(login) || reportLogin(login))
+  addEventListener('formdata', ({ target }) => isChanging() || reportForm(target as HTMLFormElement), true)
+  followPasswords((path, isFirst) => {
+    // A form in a component is heard only there.
+    for (const part of path)
+      if (part instanceof ShadowRoot) part.addEventListener('submit', handleSubmit, true)
+    if (isFirst) followScripts(readLoginOf, login => isReported(login) || reportLogin(login))
+  })
 }

@@ -1,5 +1,5 @@
 import type { Login } from '../../messages/passwords.ts'
-import { isPassword } from './fields.ts'
+import { getLastEntered } from './entered.ts'
 
 /** So long after an answer a page may take to show what comes after the sign-in. */
 const LEAVES_WITHIN = 5000
@@ -32,7 +32,6 @@ export function followScripts(
   readLogin: (entered: HTMLInputElement) => Login | undefined,
   onSent: (login: Login) => void,
 ): void {
-  let entered: HTMLInputElement | undefined
   let sending: Sending | undefined
 
   function notePress(event: Event): void {
@@ -41,7 +40,8 @@ export function followScripts(
     const isWriting =
       target instanceof Element &&
       target.matches(event.type === 'click' ? ':read-write' : ':read-write:not(input)')
-    if (!event.isTrusted || isWriting || !entered?.value || !entered.checkVisibility()) return
+    const entered = event.isTrusted && !isWriting && getLastEntered()
+    if (!entered) return
     const login = event.composedPath().some(leadsAway) ? undefined : readLogin(entered)
     sending = login && { login, field: entered, time: performance.now() }
   }
@@ -63,28 +63,15 @@ export function followScripts(
     awaitEnd()
   }
 
-  function follow(): void {
-    new PerformanceObserver(list => noteAnswers(list.getEntries() as PerformanceResourceTiming[])).observe({
-      type: 'resource',
-    })
-    addEventListener('click', notePress, true)
-    addEventListener('keydown', event => event.key === 'Enter' && notePress(event), true)
-    // The answer may be told of only after that. Once the page goes, nobody would hear of it any more.
-    window.navigation?.addEventListener('navigate', ({ hashChange }) => {
-      if (!sending || hashChange) return
-      sending.isLeaving = true
-      awaitEnd()
-    })
-  }
-
-  addEventListener(
-    'input',
-    event => {
-      const [field] = event.composedPath()
-      if (!(field instanceof HTMLInputElement && isPassword(field))) return
-      if (!entered) follow()
-      entered = field
-    },
-    true,
-  )
+  new PerformanceObserver(list => noteAnswers(list.getEntries() as PerformanceResourceTiming[])).observe({
+    type: 'resource',
+  })
+  addEventListener('click', notePress, true)
+  addEventListener('keydown', event => event.key === 'Enter' && notePress(event), true)
+  // The answer may be told of only after that. Once the page goes, nobody would hear of it any more.
+  window.navigation?.addEventListener('navigate', ({ hashChange }) => {
+    if (!sending || hashChange) return
+    sending.isLeaving = true
+    awaitEnd()
+  })
 }

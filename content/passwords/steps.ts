@@ -1,10 +1,10 @@
+import { getLastEntered } from './entered.ts'
 import { inputsBeside, isMarked, isPassword } from './fields.ts'
 
 /** What the user has entered as their name where no password was asked for yet. */
 let nameOfStepBefore: string | undefined
 /** How often they may still press something before the password: whoever goes back may choose another account. */
 let presses = 0
-let password: HTMLInputElement | undefined
 
 export const getNameOfStepBefore = (): string | undefined => nameOfStepBefore
 
@@ -24,21 +24,13 @@ export function followSteps(): void {
   function notePress({ target, isTrusted }: Event): void {
     const isInField = target instanceof Element && target.matches(':read-write')
     // A refused password is entered again.
-    const isForPassword = password?.value && password.checkVisibility()
-    if (!isTrusted || isInField || isForPassword) return
+    if (!isTrusted || isInField || getLastEntered()) return
     if (presses === 0) nameOfStepBefore = undefined
     else presses -= 1
   }
 
   addEventListener('change', noteName, true)
   addEventListener('click', notePress, true)
-  addEventListener(
-    'input',
-    ({ target }) => {
-      if (target instanceof HTMLInputElement && isPassword(target)) password = target
-    },
-    true,
-  )
   corvellaPage.on('password-name-before', name => {
     nameOfStepBefore ??= name
   })

@@ -1,0 +1,31 @@
+import { isPassword } from './fields.ts'
+
+/** The last key or choice in any field. */
+let change: Event | undefined
+let last: HTMLInputElement | undefined
+const typedInto = new WeakSet<HTMLInputElement>()
+
+/** Whether the page is just being told of a key or a choice. */
+export const isChanging = (): boolean => Boolean(change?.eventPhase)
+
+/** By the user, not by a program. */
+export const isTyped = (password: HTMLInputElement): boolean => typedInto.has(password)
+
+/** The password that was entered last, as long as it stands there. */
+export const getLastEntered = (): HTMLInputElement | undefined =>
+  last?.value && last.checkVisibility() ? last : undefined
+
+/** Calls back for each change of a password, with what it has happened in. */
+export function followPasswords(onEntered: (path: EventTarget[], isFirst: boolean) => void): void {
+  function note(event: Event): void {
+    change = event
+    const path = event.composedPath()
+    const [field] = path
+    if (!(field instanceof HTMLInputElement && isPassword(field))) return
+    const isFirst = !last
+    last = field
+    if (event.isTrusted) typedInto.add(field)
+    onEntered(path, isFirst)
+  }
+  for (const type of ['input', 'change']) addEventListener(type, note, true)
+}
