@@ -19,6 +19,7 @@ import {
   reviewed,
   run,
   saveAs,
+  saveAsking,
   says,
   shop,
   stored,
@@ -107,9 +108,7 @@ test('a form is not sent without a choice that left no step, but without a text 
   await typeInto(page, '[name="room"]', 'Oak')
   await page.click('x-button')
   await counts(3)
-  await clickButton(browser, 'Stop')
-  await browser.click('.skill-ask input')
-  await saveAs('Visit')
+  await saveAsking('Visit')
   claude.plan = [{ text: 'Which day?' }]
   await run('Visit', { Room: 'Elm' })
   await says(`error: Step 3 can't be replayed ("Day" would be left empty). The agent is taking over.`)
@@ -254,9 +253,7 @@ test('a form that a plain sentence refuses is not taken for sent, where it was e
   await typeInto(page, 'input', 'Bo')
   await page.click('button')
   await counts(3)
-  await clickButton(browser, 'Stop')
-  await browser.click('.skill-ask input')
-  await saveAs('Join')
+  await saveAsking('Join')
   await run('Join', { Name: 'Cy' })
   await says('action: Skill "Join": done')
   await run('Join', { Name: 'Ada' })

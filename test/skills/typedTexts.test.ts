@@ -15,6 +15,7 @@ import {
   reviewed,
   run,
   saveAs,
+  saveAsking,
   says,
   shop,
   stored,
@@ -33,9 +34,7 @@ test('a title with the value that is asked each time follows it', async () => {
   await counts(3)
   // Two quick clicks are one step.
   await page.click('button')
-  await clickButton(browser, 'Stop')
-  await browser.click('.skill-ask input')
-  await saveAs('Print')
+  await saveAsking('Print')
   assert.doesNotMatch(readFileSync(file, 'utf8'), /A-1001/)
   await run('Print', { Number: 'A-1002' })
   await says('action: Skill "Print": done')
@@ -49,9 +48,7 @@ test('whom a number has found is left alone when another one is asked for', asyn
   await page.until(`document.querySelector('button') !== null`)
   await page.click('button')
   await counts(3)
-  await clickButton(browser, 'Stop')
-  await browser.click('.skill-ask input')
-  await saveAs('Block')
+  await saveAsking('Block')
   await run('Block', { Number: '4711' })
   await says('action: Skill "Block": done')
   await becomes(() => shop.requests, ['GET /people', 'GET /blocked?Ann'])
@@ -270,9 +267,7 @@ test('a text for a field of several lines is asked for in one', async () => {
   browser.type(', milk')
   await page.click('button')
   await counts(3)
-  await clickButton(browser, 'Stop')
-  await browser.click('.skill-ask input')
-  await saveAs('Shopping')
+  await saveAsking('Shopping')
   await run('Shopping', { Notes: ', rice\nSalt' })
   await says('action: Skill "Shopping": done')
   await becomes(() => shop.requests, ['GET /notes', 'GET /saved?Tea%2C%20rice%0ASalt'])

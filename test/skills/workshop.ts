@@ -59,6 +59,13 @@ export async function saveAs(name: string): Promise<void> {
   await browser.until(`document.querySelector('.agent-card[aria-label="${name}"]')`)
 }
 
+/** Ends the recording of a skill that asks for its one text at each run. */
+export async function saveAsking(name: string): Promise<void> {
+  await clickButton(browser, 'Stop')
+  await browser.click('.skill-ask input')
+  await saveAs(name)
+}
+
 /** Runs a skill from its card, in a new conversation. */
 export async function run(name: string, values: Record<string, string>): Promise<void> {
   const card = `.agent-card[aria-label="${name}"]`
