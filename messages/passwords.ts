@@ -5,6 +5,12 @@ export interface Login {
   password: string
 }
 
+/** As a page has sent it. */
+export interface SentLogin extends Login {
+  /** The password until then, where one was changed without a name beside it. */
+  replaced?: string
+}
+
 /** A login of the built-in store. */
 export interface Credential extends Login {
   /** The site's host name without a leading "www.". */
@@ -48,7 +54,7 @@ export const passwordMessages = {
   /** What the user has entered as their name where no password was asked for; empty where one was. */
   'password-name-entered': fromContent<string>(),
   /** A login was submitted or generated. */
-  'password-form-filled': fromContent<Login>(),
+  'password-form-filled': fromContent<SentLogin>(),
 
   /** Null while the PIN is locked. */
   credentialStoreGetCredentials: fromWindow<void, Credential[] | null>(),

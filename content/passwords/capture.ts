@@ -1,10 +1,11 @@
-import type { Login } from '../../messages/passwords.ts'
+import type { SentLogin } from '../../messages/passwords.ts'
 import { followPasswords, isChanging, isTyped } from './entered.ts'
 import {
   type Forms,
   formOf,
   getLastingPassword,
   getNameSentWith,
+  getReplaced,
   isCalledCode,
   isPassword,
   isSeen,
@@ -16,14 +17,14 @@ import {
 import { followScripts } from './scriptedSending.ts'
 import { getNameOfStepBefore } from './steps.ts'
 
-let reported: Login | undefined
+let reported: SentLogin | undefined
 let generated = ''
 
-const isReported = ({ username, password }: Login) =>
-  reported?.username === username && reported.password === password
+const isReported = ({ username, password, replaced }: SentLogin) =>
+  reported?.username === username && reported.password === password && reported.replaced === replaced
 
 /** Without the user's hand a page does not bring back a bar that they have closed. */
-function reportLogin(login: Login): void {
+function reportLogin(login: SentLogin): void {
   if (isReported(login) && !navigator.userActivation.isActive) return
   reported = login
   corvellaPage.send('password-form-filled', login)
@@ -43,8 +44,9 @@ function getEntered(passwords: readonly HTMLInputElement[]): HTMLInputElement[] 
   return [...entered.filter(isTyped), ...entered.filter(input => !isTyped(input))]
 }
 
-function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): Login | undefined {
-  const password = getLastingPassword(getEntered(passwords), generated)
+function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLogin | undefined {
+  const entered = getEntered(passwords)
+  const password = getLastingPassword(entered, generated)
   if (!password) return undefined
   const beside = forms.get(formOf(password)) ?? []
   const usernameOf = usernamesAmong(beside)
@@ -54,7 +56,9 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): Login 
     usernameOf(password, isFilled)?.value ??
     getNameSentWith(password, beside) ??
     (isAskedForName ? undefined : getNameOfStepBefore())
-  return username ? { username, password: password.value } : undefined
+  if (username) return { username, password: password.value }
+  const replaced = getReplaced(password, entered, generated)
+  return replaced ? { username: '', password: password.value, replaced } : undefined
 }
 
 function reportEntered(passwords: readonly HTMLInputElement[], forms: Forms): void {
@@ -94,7 +98,7 @@ function handleClick(event: Event): void {
 const handleSubmit = ({ target }: Event) => reportForm(target as HTMLFormElement)
 
 /** The password that was filled last, and all that go to the same account. */
-function readLoginOf(entered: HTMLInputElement): Login | undefined {
+function readLoginOf(entered: HTMLInputElement): SentLogin | undefined {
   const forms = readForms()
   const beside = forms.get(formOf(entered)) ?? []
   const usernameOf = usernamesAmong(beside)

@@ -193,24 +193,43 @@ export function getPasswordConfirmationField(primary: HTMLInputElement): HTMLInp
   return candidates.find(field => field !== primary)
 }
 
+function getNewPassword(passwords: readonly HTMLInputElement[], generated: string) {
+  const isRepeated = (input: HTMLInputElement) =>
+    passwords.some(other => other !== input && other.value === input.value)
+  return (
+    passwords.find(isNewPassword) ??
+    passwords.find(isRepeated) ??
+    passwords.find(input => isCalled(input, /new/)) ??
+    passwords.find(({ value }) => value === generated)
+  )
+}
+
 /** Of the passwords that a form sends, the one that opens the account from then on. */
 export function getLastingPassword(
   passwords: readonly HTMLInputElement[],
   generated: string,
 ): HTMLInputElement | undefined {
-  const isRepeated = (input: HTMLInputElement) =>
-    passwords.some(other => other !== input && other.value === input.value)
   const isOld = (input: HTMLInputElement) =>
     isMarked(input, 'current-password') || isCalled(input, /(?<![a-z])old|current/)
   return (
-    passwords.find(isNewPassword) ??
-    passwords.find(isRepeated) ??
-    passwords.find(input => isCalled(input, /new/)) ??
-    passwords.find(({ value }) => value === generated) ??
+    getNewPassword(passwords, generated) ??
     passwords.find(input => !isOld(input) && isNamedPassword(input)) ??
     passwords.find(input => !isOld(input)) ??
     passwords[0]
   )
+}
+
+/** What a new password takes the place of. Forms for a new PIN or another secret ask for the password too. */
+export function getReplaced(
+  password: HTMLInputElement,
+  passwords: readonly HTMLInputElement[],
+  generated: string,
+): string | undefined {
+  if (password !== getNewPassword(passwords, generated) || !isNamedPassword(password)) return undefined
+  const [replaced, ...others] = new Set(
+    passwords.map(({ value }) => value).filter(value => value !== password.value),
+  )
+  return others.length === 0 ? replaced : undefined
 }
 
 /** Not one for signing up or for changing a password. */

@@ -1,4 +1,4 @@
-import type { Login } from '../../messages/passwords.ts'
+import type { SentLogin } from '../../messages/passwords.ts'
 import { getLastEntered } from './entered.ts'
 
 /** So long after an answer a page may take to show what comes after the sign-in. */
@@ -6,7 +6,7 @@ const LEAVES_WITHIN = 5000
 const PAUSE = 100
 
 interface Sending {
-  login: Login
+  login: SentLogin
   field: HTMLInputElement
   time: number
   /** When the page had an answer to what it has sent since then. */
@@ -29,8 +29,8 @@ const leadsAway = (target: EventTarget) =>
  * press something, the page to get an answer, and the password's field to go.
  */
 export function followScripts(
-  readLogin: (entered: HTMLInputElement) => Login | undefined,
-  onSent: (login: Login) => void,
+  readLogin: (entered: HTMLInputElement) => SentLogin | undefined,
+  onSent: (login: SentLogin) => void,
 ): void {
   let sending: Sending | undefined
 

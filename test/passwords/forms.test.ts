@@ -97,6 +97,10 @@ const SENT: Record<string, [page: string, typed: Record<string, string>, offered
   ],
 }
 
+const CHANGE_ALONE = `<label>Current password <input type="password" name="old"></label>
+  <label>New password <input type="password" name="first"></label>
+  <label>Repeat <input type="password" name="second"></label>${BUTTON}`
+
 const CARD = `<input name="card_name"><input type="password" name="cvv">`
 /** Hidden like passwords, under a name that the page knows. */
 const CODES = `<input type="hidden" name="username" value="ada"><input type="password" name="code">
@@ -123,6 +127,9 @@ const PAGES: Record<string, string> = {
   'below a card': inForm(CARD + BUTTON) + inForm(SIGN_IN + BUTTON),
   codes: inForm(CODES + BUTTON),
   fixed: FIXED,
+  read: `<form oninput="new FormData(this)" onchange="new FormData(this)">${SIGN_IN + BUTTON}</form>`,
+  nameless: inForm(CHANGE_ALONE),
+  'nameless PIN': inForm(CHANGE_ALONE.replace('New password', 'New PIN')),
   unmarked: inForm(CHANGE.replace('<input type="password" name="second">', '') + BUTTON),
 }
 
@@ -220,11 +227,45 @@ test('a saved login goes into the form for signing in', async () => {
     await holds(await visit(browser, address('filled', name)), ...values)
 })
 
+test('a password that is changed without a name belongs to the one login that had it', async () => {
+  for (const [username, password] of Object.entries({ ada: 'adas', bob: 'shared', carl: 'shared' }))
+    await invoke(browser, 'credentialStoreSetPassword', { domain: 'changed.localhost', username, password })
+  const cases: [form: string, old: string, offered: string[] | null][] = [
+    ['nameless', 'shared', null],
+    ['nameless', 'unknown', null],
+    ['nameless PIN', 'adas', null],
+    ['nameless', 'adas', ['ada', 'afterwards']],
+  ]
+  for (const [form, old, offered] of cases) {
+    const page = await visit(browser, address('changed', form))
+    await page.click('[name="old"]')
+    browser.type(`${old}\tafterwards\tafterwards\n`)
+    await browser.findPage('/session')
+    // What the page has reported was answered before this.
+    await invoke(browser, 'passwordPin:status')
+    await becomes(offer, offered)
+  }
+  await closeBar()
+})
+
 test('a password is not filled in beside the fixed name of another account', async () => {
   const page = await visit(browser, address('filled', 'fixed'))
   await pressKey(page)
   await keyTurnsRed(page)
   await holds(page, 'bob', '')
+})
+
+test('a page that reads its form at each change has not sent it', async () => {
+  const page = await visit(browser, address('sent', 'read'))
+  await page.click('[name="email"]')
+  browser.type('carl@a.example\tcarls\t')
+  await page.until(`document.activeElement.localName === 'button'`)
+  // What the page has reported was answered before this.
+  await invoke(browser, 'passwordPin:status')
+  assert.equal(await offer(), null)
+  await page.click('button')
+  await becomes(offer, ['carl@a.example', 'carls'])
+  await closeBar()
 })
 
 test('no code is offered as a password', async () => {
