@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { keepTrying, startBrowser } from '../test/support/browser.ts'
+import { keepTrying, startBrowser, untilKeysArrive } from '../test/support/browser.ts'
 import { startChromium } from '../test/support/plainChromium.ts'
 import { compareWithChromium } from './support/figures.ts'
 
@@ -26,6 +26,7 @@ async function timeChromium(): Promise<number> {
   await keepTrying('the focus', () =>
     chromium.evaluate<boolean>(`document.hasFocus() && document.activeElement?.localName === 'input'`),
   )
+  await untilKeysArrive(chromium.evaluate)
   const time = performance.now() - started
   await chromium.close()
   return time

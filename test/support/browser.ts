@@ -310,6 +310,17 @@ export async function findWindowAt(
   }
 }
 
+/** The first keys after a window has the focus can still be lost on their way through the engine. */
+export async function untilKeysArrive(evaluate: Browser['evaluate']): Promise<void> {
+  await evaluate(
+    `addEventListener('keydown', () => { window.takesKeys = true }, { capture: true, once: true })`,
+  )
+  await keepTrying('a window that takes keys', () => {
+    xdotool('key', 'Shift_L')
+    return evaluate<boolean>('window.takesKeys === true')
+  })
+}
+
 /** Starts the built program with one window and waits until it takes keys. */
 export async function startBrowser(options: BrowserOptions = {}): Promise<Browser> {
   const userDataPath = options.userDataPath ?? mkdtempSync(join(tmpdir(), 'corvella-browser-'))
@@ -350,14 +361,7 @@ export async function startBrowser(options: BrowserOptions = {}): Promise<Browse
   if (options.isReady) await until(options.isReady)
   else {
     await until(`document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
-    // The first keys after that can still be lost on their way through the engine.
-    await evaluate(
-      `addEventListener('keydown', () => { window.takesKeys = true }, { capture: true, once: true })`,
-    )
-    await keepTrying('a window that takes keys', () => {
-      xdotool('key', 'Shift_L')
-      return evaluate<boolean>('window.takesKeys === true')
-    })
+    await untilKeysArrive(evaluate)
   }
 
   async function findOther(what: string, isWanted: (target: Target) => boolean) {
