@@ -313,9 +313,9 @@ export const pageMethods: Methods = {
   },
   'page.focus'({ line }, hasFocus) {
     const { kind, page, win } = surfaceOf(line) ?? {}
+    // First: a window that has come to the front gives the keyboard to its page unless the user needs it elsewhere.
+    if (hasFocus === true && kind === 'tab') page?.live?.guest.command('coverFocused')
     win?.setGuestFocus(line, hasFocus === true)
-    if (hasFocus !== true) return
-    if (kind === 'tab') page?.live?.guest.command('coverFocused')
-    page?.emit('focus')
+    if (hasFocus === true) page?.emit('focus')
   },
 }

@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
 import { startOtherProgram } from '../support/otherProgram.ts'
-import { hasKeyboard, showsTabs, typeAddress, visit } from '../support/tabs.ts'
+import { editAddress, hasKeyboard, IS_EDITING, showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import {
   askHost,
@@ -68,6 +68,9 @@ const HAS_POPUP = `document.querySelector('.ext-popup.is-sized') !== null`
 
 /** In this time a popup that has lost the keyboard is closed. */
 const POPUP_LEAVES = 3000
+
+/** In this time a page that can take the keyboard has it. */
+const TAKES_KEYBOARD = 300
 
 /** The engine asks in the window itself, and takes the keyboard for that. */
 async function ask(context: Context, question: string): Promise<{ answer: Promise<unknown> }> {
@@ -311,11 +314,12 @@ test("in a hidden tab, an extension's page that opens a dialog leaves the keyboa
   const inTab = await browser.findInExtension('options.html?tab')
   await inTab.until('document.hasFocus()')
   const openDialog = `new Promise(resolve => {
-    addEventListener('focus', resolve, { once: true })
     const dialog = document.createElement('dialog')
-    dialog.append(document.createElement('input'))
+    dialog.append('Name', document.createElement('input'))
     document.body.append(dialog)
+    addEventListener('focus', () => resolve('takes it'), { once: true })
     dialog.showModal()
+    setTimeout(resolve, ${TAKES_KEYBOARD}, 'waits')
   })`
   browser.press('ctrl+2')
   await showsTabs(browser, 'second', '[linked]', 'Choices')
@@ -337,22 +341,35 @@ test("in a hidden tab, an extension's page that opens a dialog leaves the keyboa
     })
     document.body.append(frame)
   })`
-  for (const take of [openDialog, openEditor({}), openEditor({ srcdoc: 'text' })]) {
-    await inTab.evaluate(take)
+  for (const attributes of [{}, { srcdoc: 'text' }]) {
+    await inTab.evaluate(openEditor(attributes))
     await inTab.until('!document.hasFocus()')
     await hasKeyboard(browser, 'second')
   }
+  await editAddress(browser)
+  const program = await startOtherProgram()
+  await browser.until('!document.hasFocus()')
+  await inTab.evaluate(`void ${openEditor({})}`)
+  await inTab.until(`document.activeElement.localName === 'iframe'`)
+  program.end()
+  await browser.until(IS_EDITING)
+  await sleep(TAKES_KEYBOARD)
+  browser.type('typed')
+  await browser.until(`document.activeElement.value?.includes('typed')`)
+  browser.press('Escape')
+  await hasKeyboard(browser, 'second')
+
+  await inTab.evaluate(`document.querySelectorAll('iframe').forEach(added => added.remove())`)
   const popup = await openPopup()
   await popup.until('document.hasFocus()')
-  await inTab.evaluate(openDialog)
-  await inTab.until('!document.hasFocus()')
+  assert.equal(await inTab.evaluate(openDialog), 'waits')
   await popup.until('document.hasFocus()')
   browser.press('Escape')
   await browser.until(`!${HAS_POPUP}`)
-  await inTab.evaluate(`document.querySelectorAll('dialog, iframe').forEach(added => added.remove())`)
   browser.press('ctrl+shift+Tab')
   await showsTabs(browser, 'second', 'linked', '[Choices]')
-  await inTab.until('document.hasFocus()')
+  await inTab.until(`document.hasFocus() && document.activeElement.matches('dialog input')`)
+  await inTab.evaluate(`document.querySelector('dialog').remove()`)
 })
 
 test("in a tab, an extension's page asks before unsaved work is lost, and never over another tab", async () => {

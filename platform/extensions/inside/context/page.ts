@@ -139,6 +139,16 @@ interface Wanted {
   options?: FocusOptions
 }
 
+/** What gets the focus as this opens. */
+function firstField(opened: HTMLElement): HTMLElement | null | undefined {
+  const wanted = opened.querySelector<HTMLElement>('[autofocus]')
+  if (wanted || !(opened instanceof HTMLDialogElement)) return wanted
+  return [...opened.querySelectorAll<HTMLElement>('*')].find(
+    each =>
+      each.tabIndex >= 0 && !each.matches(':disabled') && each.checkVisibility({ visibilityProperty: true }),
+  )
+}
+
 /** A frame of our window could take the keyboard from the address bar at any time. It waits until it is given it. */
 function waitForKeyboard(): (element: HTMLElement) => void {
   const depth = [...location.ancestorOrigins].filter(each => each === origin).length
@@ -164,6 +174,27 @@ function waitForKeyboard(): (element: HTMLElement) => void {
     prototype.select = function () {
       remember(this)
       if (own.document.hasFocus()) select.call(this)
+    }
+  }
+  const openers = [
+    [HTMLDialogElement, 'show'],
+    [HTMLDialogElement, 'showModal'],
+    [HTMLElement, 'showPopover'],
+  ] as const
+  for (const [{ prototype }, name] of openers) {
+    const methods = prototype as unknown as Record<typeof name, (...args: unknown[]) => void>
+    const open = methods[name]
+    // The engine gives the focus to something within, unless that is inert.
+    methods[name] = function (this: HTMLElement, ...args) {
+      if (own.document.hasFocus() || this.inert) return open.apply(this, args)
+      this.inert = true
+      try {
+        open.apply(this, args)
+      } finally {
+        this.inert = false
+      }
+      const field = firstField(this)
+      if (field) remember(field)
     }
   }
   addEventListener('focusin', event => remember(event.composedPath()[0] as HTMLElement))
