@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { openSite, openSlowSite, type Site } from '../support/site.ts'
+import { SAYS_LATE } from '../support/tabs.ts'
 
 interface Pane {
   page: string
@@ -210,19 +211,39 @@ test('the divider resizes both pages, and the next pair begins where it was left
   await browser.until(`Math.abs(${SHOWN}[0].width / innerWidth - 0.25) < 0.01`)
 })
 
-test('the pair is there again when the user is asked about the tab that they were closing', async () => {
+test('the pair is there again when the user keeps the tab, or both tabs, that they were closing', async () => {
+  const isAsked = `document.querySelector('dialog[open]')?.innerText.includes('Close this tab?')`
   const right = await browser.findPage('/right')
-  await browser.click('controlledframe[src$="/right"]')
-  await isSelected('right')
+  const other = await browser.findPage('/other')
+  for (const page of ['other', 'right']) {
+    await browser.click(`controlledframe[src$="/${page}"]`)
+    await isSelected(page)
+  }
   await right.evaluate('void (onbeforeunload = event => event.preventDefault())')
   browser.press('ctrl+w')
-  await browser.until(`document.querySelector('dialog[open]')?.innerText.includes('Close this tab?')`)
+  await browser.until(isAsked)
   await showsPages('right', 'other')
   browser.press('Escape')
-  await browser.until(`!document.querySelector('dialog[open]')`)
+  await browser.until(`!${isAsked}`)
   await showsPages('right', 'other')
   await isSelected('right')
-  await right.evaluate('void (onbeforeunload = null)')
+
+  for (const page of [right, other]) await page.evaluate(SAYS_LATE)
+  await browser.click(tab('left'), 2)
+  await right.until('document.hasFocus()')
+  for (const name of ['right', 'other']) {
+    await isSelected(name)
+    browser.press('ctrl+w')
+  }
+  for (const name of ['right', 'other']) {
+    await browser.until(
+      `${isAsked} && document.querySelector('dialog[open]').innerText.includes('"${name}"')`,
+    )
+    browser.press('Escape')
+  }
+  await browser.until(`!${isAsked}`)
+  await showsPages('right', 'other')
+  for (const page of [right, other]) await page.evaluate('void (onbeforeunload = null)')
 })
 
 test('closing one of the two tabs leaves the other the whole width', async () => {

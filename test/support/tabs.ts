@@ -81,3 +81,9 @@ export async function closeOtherTabs(browser: Browser): Promise<void> {
     await browser.until(`document.querySelectorAll('.tab-item').length < ${count}`)
   }
 }
+
+/** Has a page ask before it goes, but so late that the user can close other tabs meanwhile. */
+export const SAYS_LATE = `void (onbeforeunload = event => {
+  event.preventDefault()
+  for (const end = Date.now() + 300; Date.now() < end; );
+})`

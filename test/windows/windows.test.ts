@@ -8,7 +8,17 @@ import { type Browser, type BrowserWindow, keepTrying, xdotool } from '../suppor
 import { listen } from '../support/listen.ts'
 import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { closeOtherTabs, editAddress, openTab, showsTabs, startOnPage, typeAddress } from '../support/tabs.ts'
+import {
+  closeOtherTabs,
+  editAddress,
+  openTab,
+  SAYS_LATE,
+  showsTabs,
+  startOnPage,
+  tabTitles,
+  typeAddress,
+} from '../support/tabs.ts'
+import { becomes } from '../support/wait.ts'
 
 const FIELD = '<input id="field">'
 const pages = {
@@ -30,6 +40,9 @@ const pages = {
   nags: `<script>setInterval(() => { for (;;) alert('Stay!') }, 10)</script>`,
   clings: `<script>document.onvisibilitychange = () => { for (;;) alert('Stay!') }</script>`,
   frames: '<iframe src="OTHER/nags"></iframe>',
+  one: FIELD,
+  two: FIELD,
+  three: FIELD,
 }
 
 /** Stands in for the desktop: one program for mail, and a note of what it was opened with. */
@@ -229,6 +242,36 @@ test('a tab, its window and the program close only once the user gives up the un
   await isAsked('Close this tab?')
   await browser.click('dialog[open] .primary')
   await showsTabs(browser, 'home', '[first]')
+})
+
+test('tabs with unsaved work that are closed at once are each asked about, and stay where they stood', async () => {
+  for (const name of ['one', 'two', 'three']) {
+    await open(name)
+    const page = await browser.findPage(`/${name}`)
+    await page.click('#field')
+    await page.evaluate(SAYS_LATE)
+  }
+  async function closeAll(unwanted?: string): Promise<void> {
+    await (await browser.findPage('/three')).until('document.hasFocus()')
+    for (const left of [3, 2, 1]) {
+      browser.press('ctrl+w')
+      await browser.until(`document.querySelectorAll('.tab-item').length === ${left}`)
+    }
+    const asked = new Set<string | undefined>()
+    while (asked.size < 3) {
+      await browser.until(`${dialog} !== null`)
+      const name = /"(\w+)"/.exec(await browser.evaluate(`${dialog}.innerText`))?.[1]
+      asked.add(name)
+      await browser.click(name === unwanted ? 'dialog[open] .primary' : 'dialog[open] button:not(.primary)')
+      await browser.until(`!${dialog}?.innerText.includes('"${name}"')`)
+    }
+  }
+  const order = async () => (await tabTitles(browser)).map(title => title.replace(/[[\]]/g, ''))
+  await closeAll()
+  await becomes(order, ['home', 'one', 'two', 'three'])
+  browser.press('ctrl+4')
+  await closeAll('two')
+  await becomes(order, ['home', 'one', 'three'])
 })
 
 test('a private tab ends with its window', async () => {

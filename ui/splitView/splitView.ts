@@ -28,6 +28,8 @@ const DRAG = 'splitDrag'
 let split: Split | undefined
 /** It has given way to the preview of a device. */
 let interrupted: TabPair | null = null
+/** Both were closed at once, and one has come back. */
+let halfBack: TabPair | null = null
 let frame: ReturnType<typeof createSplitFrame>
 let isShown = false
 let isDragging = false
@@ -109,8 +111,11 @@ export const splitView = {
   },
 
   holdPair(tabId: string): () => void {
-    const pair = splitView.isPane(tabId) ? splitView.pair() : null
-    return () => pair && !split && splitView.open(pair.a, pair.b)
+    const held = splitView.isPane(tabId) ? splitView.pair() : null
+    return () => {
+      const pair = held ?? (halfBack && [halfBack.a, halfBack.b].includes(tabId) ? halfBack : null)
+      if (pair && !split) halfBack = splitView.open(pair.a, pair.b) ? null : pair
+    }
   },
 
   /** Ends the split when a pane was closed or the two came into different tasks. */

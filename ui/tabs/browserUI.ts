@@ -210,31 +210,46 @@ export const browserUI = {
 
 const questionsInTurn = createTurns()
 
+/** The closed tabs that may still come back, each with those that stood before it. Several can be closed at once. */
+const leaving = new Map<string, Set<string>>()
+
+function tabsBefore(id: string, task: TaskRecord): Set<string> {
+  const ids = task.tabs.get().map(tab => tab.id)
+  const alsoLeaving = [...leaving].filter(([, before]) => !before.has(id)).map(([other]) => other)
+  return new Set([...ids.slice(0, ids.indexOf(id)), ...alsoLeaving])
+}
+
 /** With unsaved work the tab comes back, so that the user sees what they are asked about. */
 async function closePage(tab: TabRecord, task: TaskRecord): Promise<void> {
-  const at = task.tabs.getIndex(tab.id)
+  const before = tabsBefore(tab.id, task)
+  leaving.set(tab.id, before)
   const pairAgain = neighbours.splitView?.holdPair(tab.id)
   const question = await webviews.close(tab.id).catch(swallow)
-  if (!question) return
+  if (!question) {
+    leaving.delete(tab.id)
+    return
+  }
   questionsInTurn(async () => {
     await closingQuestions.allAnswered()
+    leaving.delete(tab.id)
     if (tasks.getTaskContainingTab(tab.id)) return
-    const before = tabs.getSelected() ?? ''
-    bringBack(tab, task.id, at)
+    const selected = tabs.getSelected() ?? ''
+    bringBack(tab, task.id, before)
     pairAgain?.()
     if ((await closingQuestions.ask(question)) === 0) {
-      browserUI.goToTab(before)
+      browserUI.goToTab(selected)
       browserUI.closeTab(tab.id, { isAsked: false })
     }
   })
 }
 
-function bringBack(tab: TabRecord, taskId: string, at: number): void {
+function bringBack(tab: TabRecord, taskId: string, before: Set<string>): void {
   neighbours.taskOverlay?.hide()
   tabEditor.leaveTab(tab.id)
   const task = tasks.get(taskId) ?? tasks.getSelected()
   if (!task) return
   browserUI.takeTask(task, () => {
+    const at = task.tabs.get().findLastIndex(({ id }) => before.has(id)) + 1
     task.tabs.add({ ...tab, selected: false }, { at })
     // An empty tab makes way for it, but not with what the user has begun to type there.
     const openInBackground = tabEditor.hasUnfinished(tabs.getSelected() ?? '')
