@@ -272,6 +272,9 @@ test('tabs with unsaved work that are closed at once are each asked about, and s
   browser.press('ctrl+4')
   await closeAll('two')
   await becomes(order, ['home', 'one', 'three'])
+  for (const name of ['one', 'three']) {
+    await (await browser.findPage(`/${name}`)).evaluate('void (onbeforeunload = null)')
+  }
 })
 
 test('a private tab ends with its window', async () => {
