@@ -1,4 +1,5 @@
 import type { CurrentProfile } from '../messages/profiles.ts'
+import type { TabPair } from '../messages/splitView.ts'
 
 /** Draws a button for each tab and keeps it up to date. */
 interface TabButton {
@@ -30,8 +31,9 @@ export interface Neighbours {
     exportAll(): Promise<string>
   }
   splitView: {
-    /** Before a tab is closed. The result brings back the pair that this parts, for a tab that the user keeps. */
-    holdPair(tabId: string): () => void
+    pair(): TabPair | null
+    /** Nothing happens unless both tabs are there. */
+    open(a: string, b: string): boolean
   }
   profileMenu: {
     owner(): CurrentProfile

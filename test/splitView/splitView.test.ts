@@ -235,10 +235,12 @@ test('the pair is there again when the user keeps the tab, or both tabs, that th
     await isSelected(name)
     browser.press('ctrl+w')
   }
-  for (const name of ['right', 'other']) {
-    await browser.until(
-      `${isAsked} && document.querySelector('dialog[open]').innerText.includes('"${name}"')`,
-    )
+  const isAskedAbout = (name: string) =>
+    `${isAsked} && document.querySelector('dialog[open]').innerText.includes('"${name}"')`
+  await browser.until(isAsked)
+  const isOtherFirst = await browser.evaluate(isAskedAbout('other'))
+  for (const name of isOtherFirst ? ['other', 'right'] : ['right', 'other']) {
+    await browser.until(isAskedAbout(name))
     browser.press('Escape')
   }
   await browser.until(`!${isAsked}`)

@@ -28,8 +28,6 @@ const DRAG = 'splitDrag'
 let split: Split | undefined
 /** It has given way to the preview of a device. */
 let interrupted: TabPair | null = null
-/** Both were closed at once, and one has come back. */
-let halfBack: TabPair | null = null
 let frame: ReturnType<typeof createSplitFrame>
 let isShown = false
 let isDragging = false
@@ -108,14 +106,6 @@ export const splitView = {
     split.ratio = clampRatio(ratio)
     settings.set('splitViewRatio', Number(split.ratio.toFixed(3)))
     placePages()
-  },
-
-  holdPair(tabId: string): () => void {
-    const held = splitView.isPane(tabId) ? splitView.pair() : null
-    return () => {
-      const pair = held ?? (halfBack && [halfBack.a, halfBack.b].includes(tabId) ? halfBack : null)
-      if (pair && !split) halfBack = splitView.open(pair.a, pair.b) ? null : pair
-    }
   },
 
   /** Ends the split when a pane was closed or the two came into different tasks. */

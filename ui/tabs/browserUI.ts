@@ -1,4 +1,5 @@
 import { isRightToLeft } from '../../localization/index.ts'
+import type { TabPair } from '../../messages/splitView.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import { tabBar } from '../navbar/tabBar.ts'
 import { tabEditor } from '../navbar/tabEditor.ts'
@@ -210,20 +211,31 @@ export const browserUI = {
 
 const questionsInTurn = createTurns()
 
-/** The closed tabs that may still come back, each with those that stood before it. Several can be closed at once. */
-const leaving = new Map<string, Set<string>>()
+interface Place {
+  /** The tabs that stood before it. */
+  before: Set<string>
+  /** It was in a split view. */
+  pair?: TabPair | null
+}
 
-function tabsBefore(id: string, task: TaskRecord): Set<string> {
+/** The closed tabs that may still come back. Several can be closed at once. */
+const leaving = new Map<string, Place>()
+
+function placeOf(id: string, task: TaskRecord): Place {
   const ids = task.tabs.get().map(tab => tab.id)
-  const alsoLeaving = [...leaving].filter(([, before]) => !before.has(id)).map(([other]) => other)
-  return new Set([...ids.slice(0, ids.indexOf(id)), ...alsoLeaving])
+  const alsoLeaving = [...leaving].filter(([, { before }]) => !before.has(id)).map(([other]) => other)
+  // The first of a pair that leaves has ended the split view.
+  const pairs = [neighbours.splitView?.pair(), ...[...leaving.values()].map(({ pair }) => pair)]
+  return {
+    before: new Set([...ids.slice(0, ids.indexOf(id)), ...alsoLeaving]),
+    pair: pairs.find(pair => pair?.a === id || pair?.b === id),
+  }
 }
 
 /** With unsaved work the tab comes back, so that the user sees what they are asked about. */
 async function closePage(tab: TabRecord, task: TaskRecord): Promise<void> {
-  const before = tabsBefore(tab.id, task)
-  leaving.set(tab.id, before)
-  const pairAgain = neighbours.splitView?.holdPair(tab.id)
+  const place = placeOf(tab.id, task)
+  leaving.set(tab.id, place)
   const question = await webviews.close(tab.id).catch(swallow)
   if (!question) {
     leaving.delete(tab.id)
@@ -234,8 +246,7 @@ async function closePage(tab: TabRecord, task: TaskRecord): Promise<void> {
     leaving.delete(tab.id)
     if (tasks.getTaskContainingTab(tab.id)) return
     const selected = tabs.getSelected() ?? ''
-    bringBack(tab, task.id, before)
-    pairAgain?.()
+    bringBack(tab, task.id, place)
     if ((await closingQuestions.ask(question)) === 0) {
       browserUI.goToTab(selected)
       browserUI.closeTab(tab.id, { isAsked: false })
@@ -243,7 +254,7 @@ async function closePage(tab: TabRecord, task: TaskRecord): Promise<void> {
   })
 }
 
-function bringBack(tab: TabRecord, taskId: string, before: Set<string>): void {
+function bringBack(tab: TabRecord, taskId: string, { before, pair }: Place): void {
   neighbours.taskOverlay?.hide()
   tabEditor.leaveTab(tab.id)
   const task = tasks.get(taskId) ?? tasks.getSelected()
@@ -255,6 +266,7 @@ function bringBack(tab: TabRecord, taskId: string, before: Set<string>): void {
     const openInBackground = tabEditor.hasUnfinished(tabs.getSelected() ?? '')
     browserUI.addTab(tab.id, { enterEditMode: false, openInBackground })
     if (openInBackground) browserUI.switchToTab(tab.id)
+    if (pair && !neighbours.splitView?.pair()) neighbours.splitView?.open(pair.a, pair.b)
   })
 }
 
