@@ -20,6 +20,8 @@ const MAX_MISSES = 5
 interface Shown {
   name: string
   frame: HTMLIFrameElement
+  /** Before and after the frame: they send Tab back into it. */
+  edges: HTMLElement[]
   anchor: Anchor
   timers: ReturnType<typeof setTimeout>[]
   since?: number
@@ -32,9 +34,10 @@ let closedByPress: EventTarget | null = null
 
 function close(): void {
   if (!shown) return
-  const { name, frame, timers } = shown
+  const { name, frame, edges, timers } = shown
   shown = undefined
   timers.forEach(clearTimeout)
+  for (const edge of edges) edge.remove()
   const hadFocus = document.activeElement === frame && document.hasFocus()
   frame.blur()
   frame.hidePopover()
@@ -113,7 +116,12 @@ function open({ name, title, url, anchor }: ExtensionNotices['extensions:openPop
     frame.blur()
     frame.focus()
   })
-  document.body.append(frame)
+  const edges = [make('div', 'ext-popup-edge'), make('div', 'ext-popup-edge')]
+  for (const edge of edges) {
+    edge.tabIndex = 0
+    edge.addEventListener('focus', () => frame.focus())
+  }
+  document.body.append(edges[0]!, frame, edges[1]!)
   frame.showPopover()
   const timers = [
     setTimeout(() => shown?.since === undefined && place(LATE), LATE.after),
@@ -122,6 +130,7 @@ function open({ name, title, url, anchor }: ExtensionNotices['extensions:openPop
   shown = {
     name,
     frame,
+    edges,
     timers,
     misses: 0,
     anchor: anchor ?? { x: innerWidth - 48, y: 4, width: 32, height: 32 },

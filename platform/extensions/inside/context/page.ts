@@ -133,20 +133,22 @@ function handOverBareFrames(hasOwnWindow: boolean, onFocus: (element: HTMLElemen
   }
 }
 
-/** What had the keyboard last in a page, or asked for it. */
+/** What had the keyboard last in a page, or asked for it: the first of them that can have it. */
 interface Wanted {
-  element?: HTMLElement
+  elements: HTMLElement[]
   options?: FocusOptions
 }
 
-/** What gets the focus as this opens. */
-function firstField(opened: HTMLElement): HTMLElement | null | undefined {
-  const wanted = opened.querySelector<HTMLElement>('[autofocus]')
-  if (wanted || !(opened instanceof HTMLDialogElement)) return wanted
-  return [...opened.querySelectorAll<HTMLElement>('*')].find(
-    each =>
-      each.tabIndex >= 0 && !each.matches(':disabled') && each.checkVisibility({ visibilityProperty: true }),
-  )
+/** Where Tab may stop. The engine knows better, and refuses the others the focus. */
+const tabStops = (container: Element) => [
+  ...container.querySelectorAll<HTMLElement>('*:not([tabindex^="-"])'),
+]
+
+/** What may get the focus as this opens. */
+function fieldsOf(opened: HTMLElement): HTMLElement[] {
+  const wanted = opened.querySelectorAll<HTMLElement>('[autofocus]')
+  if (!(opened instanceof HTMLDialogElement)) return [...wanted]
+  return [...wanted, ...tabStops(opened), opened]
 }
 
 /** A frame of our window could take the keyboard from the address bar at any time. It waits until it is given it. */
@@ -155,13 +157,13 @@ function waitForKeyboard(): (element: HTMLElement) => void {
   let own: Window = window
   for (let level = 0; level < depth; level++) own = own.parent
   // All frames of the page share it: unlike a tab, a frame forgets which of its elements had the keyboard.
-  if (own === window) Object.defineProperty(window, WANTED, { value: {} })
+  if (own === window) Object.defineProperty(window, WANTED, { value: { elements: [] } })
   const wanted = (own as unknown as Record<typeof WANTED, Wanted>)[WANTED]
-  const remember = (element: HTMLElement, options: FocusOptions = { preventScroll: true }) =>
-    Object.assign(wanted, { element, options })
+  const remember = (elements: HTMLElement[], options: FocusOptions = { preventScroll: true }) =>
+    Object.assign(wanted, { elements, options })
   const { focus } = HTMLElement.prototype
   HTMLElement.prototype.focus = function (options) {
-    remember(this, options)
+    remember([this], options)
     if (own.document.hasFocus()) focus.call(this, options)
   }
   const { focus: focusWindow } = window
@@ -172,7 +174,7 @@ function waitForKeyboard(): (element: HTMLElement) => void {
     const { select } = prototype
     // It gives its field the focus.
     prototype.select = function () {
-      remember(this)
+      remember([this])
       if (own.document.hasFocus()) select.call(this)
     }
   }
@@ -193,22 +195,42 @@ function waitForKeyboard(): (element: HTMLElement) => void {
       } finally {
         this.inert = false
       }
-      const field = firstField(this)
-      if (field) remember(field)
+      const fields = fieldsOf(this)
+      if (fields.length > 0) remember(fields)
     }
   }
-  addEventListener('focusin', event => remember(event.composedPath()[0] as HTMLElement))
-  own.addEventListener('focus', () =>
-    setTimeout(() => {
-      const isFree = own.document.hasFocus() && own.document.activeElement === own.document.body
+  addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
+  function giveFocus(): void {
+    const { elements, options } = wanted
+    for (const element of elements) {
+      if (!own.document.hasFocus() || own.document.activeElement !== own.document.body) return
       // Not a part of a drawing. It may stand in another frame.
-      const isHtml = wanted.element?.namespaceURI === document.documentElement.namespaceURI
-      if (isFree && isHtml) focus.call(wanted.element!, wanted.options)
-    }),
-  )
-  // The engine passes over the attribute in a frame from elsewhere.
-  addEventListener('DOMContentLoaded', () => document.querySelector<HTMLElement>('[autofocus]')?.focus())
-  return remember
+      if (element.namespaceURI === document.documentElement.namespaceURI) focus.call(element, options)
+    }
+  }
+  own.addEventListener('focus', () => setTimeout(giveFocus))
+
+  let tabKey: KeyboardEvent | undefined
+  function followTab(event: KeyboardEvent): void {
+    tabKey = event.type === 'keydown' && event.key === 'Tab' && !event.ctrlKey ? event : undefined
+  }
+  addEventListener('keydown', followTab, true)
+  addEventListener('keyup', followTab, true)
+  // Tab has gone past the last control. A popup gets the keyboard back at once, for its first.
+  addEventListener('blur', () => {
+    if (tabKey && !own.document.hasFocus()) {
+      const stops = tabStops(own.document.documentElement)
+      remember(tabKey.shiftKey ? stops.reverse() : stops)
+    }
+    tabKey = undefined
+  })
+
+  // The engine passes over the attribute in a frame from elsewhere. A dialog that is open by now comes first.
+  addEventListener('DOMContentLoaded', () => {
+    remember([...wanted.elements, ...document.querySelectorAll<HTMLElement>('[autofocus]')])
+    giveFocus()
+  })
+  return element => remember([element])
 }
 
 /** Calls back with the size that the content wants, whenever that changes. */
