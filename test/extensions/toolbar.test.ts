@@ -221,6 +221,25 @@ test('F5 over the question of a popup ends the question, and leaves the window a
   assert.equal(await page.evaluate('window.isSame'), true)
 })
 
+test('Tab goes round within a popup', async () => {
+  const popup = await openPopup()
+  await popup.evaluate(
+    `document.body.append(document.createElement('input'), document.createElement('button'))`,
+  )
+  await popup.until('document.hasFocus()')
+  for (const [key, element] of [
+    ['Tab', 'input'],
+    ['Tab', 'button'],
+    ['Tab', 'input'],
+    ['shift+Tab', 'button'],
+  ] as const) {
+    browser.press(key)
+    await popup.until(`document.activeElement.localName === '${element}'`)
+  }
+  browser.press('Escape')
+  await browser.until(`!(${HAS_POPUP})`)
+})
+
 test("a popup's link becomes a tab", async () => {
   const popup = await openPopup()
   await popup.evaluate(`document.querySelector('a').href = '${web.at('linked')}'`)
@@ -315,7 +334,7 @@ test("in a hidden tab, an extension's page that opens a dialog leaves the keyboa
   await inTab.until('document.hasFocus()')
   const openDialog = `new Promise(resolve => {
     const dialog = document.createElement('dialog')
-    dialog.append('Name', document.createElement('input'))
+    dialog.innerHTML = '<p hidden><input autofocus></p><p contenteditable>Name</p>'
     document.body.append(dialog)
     addEventListener('focus', () => resolve('takes it'), { once: true })
     dialog.showModal()
@@ -368,7 +387,7 @@ test("in a hidden tab, an extension's page that opens a dialog leaves the keyboa
   await browser.until(`!${HAS_POPUP}`)
   browser.press('ctrl+shift+Tab')
   await showsTabs(browser, 'second', 'linked', '[Choices]')
-  await inTab.until(`document.hasFocus() && document.activeElement.matches('dialog input')`)
+  await inTab.until(`document.hasFocus() && document.activeElement.isContentEditable`)
   await inTab.evaluate(`document.querySelector('dialog').remove()`)
 })
 
