@@ -59,8 +59,8 @@ export interface TypeStep {
   mentions?: Record<string, string>
   /** The click that came next left the focus there, as in a list of suggestions. */
   keepsFocus?: true
-  /** When the user began to write there, in ms since 1970. Only a recording has it. */
-  begunAt?: number
+  /** Whether its form changes something, and is no search. Only a recording has it. */
+  isPosted?: boolean
   /** Whether its form has a field for a password. Older skills don't say. */
   besidePassword?: boolean
   /** A one-time code or the like: always asked, and shown to nobody. */
@@ -98,8 +98,8 @@ export type SkillStep = (
   filled?: StepTarget[][]
   /** The step before has only answered a banner about cookies, which may come no more. */
   pastBanner?: true
-  /** Since when the thing has been in the page that the step is about, if it is one of many. Only a recording has it. */
-  cameAt?: number
+  /** Whether it can be on what a search has found. Only a recording has it. */
+  isHit?: boolean
   /** What was asked for may have found that thing. By its name, a trace of what that was. */
   foundBy?: Record<string, string>
 }

@@ -1,10 +1,10 @@
 import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
-import { begunAt, forgetSeen, noteBegin, noteClick, noteOpening, thingSince } from './brought.ts'
 import { describeComponent, hitsOnlyButton, isControlItself, isWithinComponent } from './components.ts'
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
+import { canBeHit, isInRowOfThing, noteSearch, noteSent } from './hits.ts'
 import {
   fieldDrawnBy,
   isDrawn,
@@ -109,6 +109,7 @@ const canSend = (step: SkillStep, clicked: Element | undefined) =>
 
 function report(step: SkillStep, clicked?: Element): void {
   lastComponent = undefined
+  if (step.t === 'key') noteSent()
   const pastBanner = banner && !isShown(banner) ? ({ pastBanner: true } as const) : {}
   banner = clicked && bannerAround(clicked)
   const filled = canSend(step, clicked) ? takeFilled() : []
@@ -176,8 +177,9 @@ function reportTyping(
     const formats = newFormats(field)
     const el = describe(field)
     report({
-      ...{ t: 'type', el, ...typed, besidePassword: isBesidePassword(field), begunAt: begunAt(field) },
-      ...thingSince(field, el),
+      ...{ t: 'type', el, ...typed, besidePassword: isBesidePassword(field) },
+      isPosted: isTextField(field) && field.form?.method === 'post',
+      isHit: isInRowOfThing(field, el),
       ...(formats.length > 0 && { formats }),
       ...(keepsFocus && { keepsFocus }),
     })
@@ -232,7 +234,7 @@ function startWriting(target: EventTarget | null): void {
   const before = heldText(target)
   const last = reported.get(target) ?? given.get(target)
   if (before !== reported.get(target) && !hasOnlyNewLines(target, last)) noteGiven(target, before)
-  noteBegin(target)
+  noteSearch(target, shownControls())
   writing = { field: target, before }
 }
 
@@ -367,8 +369,7 @@ function reportUnmarked(element: Element, clicks: number): void {
   const inMiddle = document.elementFromPoint(x + width / 2, y + height / 2)?.closest(CONTROLS)
   const el = withLooks(element)
   if (inMiddle && element.contains(inMiddle)) reportForAgent(el)
-  else report({ t: 'click', el, clicks, ...thingSince(element, el) }, element)
-  noteClick(false)
+  else report({ t: 'click', el, clicks, isHit: canBeHit(element) }, element)
 }
 
 function reportClick(element: Element, clicks = 1): void {
@@ -382,9 +383,8 @@ function reportClick(element: Element, clicks = 1): void {
   const isStated = opens || isOn !== undefined
   const el = !isStated && element.matches('button') ? withLooks(element) : describe(element)
   const isChoice = openers.length > 0 || isOfOption(element)
-  const since = isChoice ? {} : thingSince(element, el)
-  report({ t: 'click', el, clicks, ...(isStated && { on }), ...since }, element)
-  noteClick(opens)
+  const isHit = !isChoice && canBeHit(element)
+  report({ t: 'click', el, clicks, ...(isStated && { on }), isHit }, element)
 }
 
 function onChange({ target }: Event): void {
@@ -392,7 +392,7 @@ function onChange({ target }: Event): void {
   if (!(target instanceof HTMLSelectElement)) return
   const el = describe(target)
   report({
-    ...{ t: 'select', el, ...thingSince(target, el) },
+    ...{ t: 'select', el, isHit: isInRowOfThing(target, el) },
     value: [...target.selectedOptions].map(({ text }) => text.trim()).join('\n'),
   })
 }
@@ -639,7 +639,6 @@ const LISTENERS = {
     isEcho = undefined
     const control = clickedControl(event)
     wasOpened = control && isOpened(control)
-    noteOpening(wasOpened === false)
     if (!(target instanceof Element)) return
     notePress(target, control)
     noteOpener(target, control)
@@ -665,7 +664,7 @@ function setRecording(isOn: boolean): void {
   pressed = undefined
   browsed = undefined
   banner = undefined
-  forgetSeen()
+  noteSent()
   followFieldTypes(isOn)
   // Hears of each action before the recording does.
   followFilling(isOn)

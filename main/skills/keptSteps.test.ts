@@ -191,27 +191,46 @@ test('a text that was asked for leads to nobody whom only the recorded one has f
   assert.deepEqual(row, { t: 'click', el: { tag: 'div', text: '{Address}', chosenFor: '{Address}' } })
 })
 
-test('what has come after a text that is asked each time is for that text alone, unless it says it', () => {
-  const asked = { t: 'type', el, value: '4711', begunAt: 10 }
-  const open = (row: string, cameAt?: number) => ({ t: 'click', el: { tag: 'a', text: 'Open', row }, cameAt })
-  const fixed = { ...asked, value: 'oil', begunAt: 20 }
+test('what a search for an asked text has found is for that text alone, unless it says it', () => {
+  const type = (value: string, label: string, more = {}) => ({
+    ...{ t: 'type', el: { tag: 'input', label }, value },
+    ...more,
+  })
+  const click = (text: string, more = {}, isHit = true) => ({
+    t: 'click',
+    el: { tag: 'a', text, ...more },
+    isHit,
+  })
+  const number = type('4711', 'Customer')
+  const anna = click('Anna Berg')
+  const find = click('Find', {}, false)
   const cases: [steps: object[], isFound: boolean][] = [
-    [[asked, open('Anna Berg', 10)], true],
-    [[asked, open('Anna Berg', 9)], false],
-    [[asked, open('Save')], false],
-    [[asked, open('Order 4711', 10)], false],
-    [[asked, { ...fixed, el: { tag: 'textarea' } }, open('Anna Berg', 20)], true],
-    // The same field is used for another search.
-    [[asked, fixed, open('Lamp fuel', 20)], false],
+    [[number, anna], true],
+    [[number, find, anna], true],
+    [[number, { t: 'key', key: 'Enter' }, anna], true],
+    [[type('a@shop.test', 'Email'), anna], true],
+    [[type('oil', 'Search'), click('Lamp fuel')], true],
+    [[type('oil', 'Product'), find, click('Lamp fuel')], true],
+    [[type('oil', 'Search'), type('9', 'Up to'), click('Lamp fuel')], true],
+    [[number, find, type('12', 'Price', { isHit: true })], true],
+    // The page tells itself that it is about the thing.
+    [[number, click('Order 4711')], false],
+    [[number, click('Open', { row: '4711\nAnna Berg' })], false],
+    [[number, find, click('Print', { tag: 'button', group: 'Order 4711' })], false],
+    [[number, find, click('Anna Berg', { row: 'Ltd', group: 'Results for 4711' })], true],
+    // What is no search leads to nothing.
+    [[type('Buy milk', 'What needs to be done?'), click('Active')], false],
+    [[type('8812', 'Reading', { isPosted: true }), click('Continue', {}, false), click('Confirm')], false],
+    [[type('Ann', 'Name'), type('12345', 'Postcode'), click('Continue', {}, false), click('Extras')], false],
+    [[number, type('12', 'Price', { isHit: true })], false],
+    [[number, find, type('Hello', 'Note'), click('Done')], false],
+    [[number, { t: 'navigate', url: 'https://shop.test/' }, click('News')], false],
   ]
   for (const [steps, isFound] of cases) {
     const last = keptSteps(steps.map((step, index) => ({ step, askFor: ['Number'][index] }))).at(-1)!
-    assert.deepEqual(
-      last.foundBy,
-      isFound ? { Number: fingerprint('4711') } : undefined,
-      JSON.stringify(steps),
-    )
-    assert.ok(!('cameAt' in last))
+    const foundBy = isFound && { Number: fingerprint((steps[0] as TypeStep).value!) }
+    assert.deepEqual(last.foundBy, foundBy || undefined, JSON.stringify(steps))
+    assert.ok(!('isHit' in last))
   }
 })
 

@@ -1,4 +1,4 @@
-import { isMonth, namesDay, withoutDates } from '../../ext/passingTexts.ts'
+import { isDate, isMonth, namesDay, withoutDates } from '../../ext/passingTexts.ts'
 import { isRecord } from '../../messages/define.ts'
 import { ANYTHING, NEW_NUMBER, type SkillStep, type StepTarget } from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
@@ -6,7 +6,6 @@ import {
   askedName,
   cleanStep,
   isCut,
-  isSameField,
   linesOfValue,
   TYPED_LENGTH,
   textOf,
@@ -100,9 +99,11 @@ function asChoice(step: SkillStep, { name, value, keepsFocus, isLine }: AskedTex
   // Who has typed the whole name wants nothing that only begins like it.
   if (text === chosenFor) return step
   const isUnmarkedRow = keepsFocus && isLine && !role && !/^(?:a|button|input|label|summary)$/.test(tag)
-  const isInList = role === 'option' || tag === 'li' || isUnmarkedRow
   const isNamed = text.includes(chosenFor)
-  if (!isInList && !(keepsFocus && (isNamed || goesOnFrom(text, value)))) return step
+  const isLike = isNamed || goesOnFrom(text, value)
+  // Many a tab is an unmarked "li", too.
+  const isInList = role === 'option' || isUnmarkedRow || (tag === 'li' && (keepsFocus || isLike))
+  if (!isInList && !(keepsFocus && isLike)) return step
   const el = isNamed ? step.el : { tag, ...(role && { role }), text: chosenFor }
   return { ...step, el: { ...el, chosenFor } }
 }
@@ -258,27 +259,48 @@ function withNameOfRow(step: SkillStep): SkillStep {
   return { ...step, el: { ...step.el, row: first + ANYTHING } }
 }
 
+/** By a number or an address, a page finds what it then calls otherwise. */
+const isMark = (text: string) =>
+  text.includes('@') ||
+  (numbersIn(text).length > 0 && !isDate(text) && (text.match(/\p{L}+/gu) ?? []).length < 2)
+
 /**
- * What has come into the page after a text that is asked each time may have been found by it: another customer's number leads
- * to another name. That one may be in the page today, too. What says the text itself is followed.
+ * Leaves to the agent what a search for an asked text has found, unless it says that text: another customer's number leads to
+ * another name. The recorded one can be in the page today, too, as one of those seen last.
  */
-function traceFinders() {
-  let finders: { el: StepTarget; name: string; value: string; begunAt: number }[] = []
+function traceHits() {
+  let search: { name: string; value: string; isNamed: boolean; hasMark: boolean } | undefined
+  let isFilling = false
   return (step: SkillStep, value: string): SkillStep => {
-    const { cameAt, ...kept } = step
-    const name = askedName(step)
-    const said = 'el' in step ? Object.values({ ...step.el, group: '' }).join('\n') : ''
-    const isSaid = finders.some(each => said.includes(`{${each.name}}`) || said.includes(`{${each.name}:`))
-    const found = finders.filter(({ begunAt }) => cameAt !== undefined && cameAt >= begunAt)
-    const foundBy = Object.fromEntries(found.map(each => [each.name, fingerprint(each.value)]))
-    if (kept.t === 'type') {
-      const { el, begunAt } = kept
-      // Another search, for the next thing.
-      finders = finders.filter(each => !isSameField(each.el, el))
-      if (name && value && begunAt !== undefined) finders.push({ el, name, value, begunAt })
-      delete kept.begunAt
+    const { isHit, ...kept } = step
+    if (!('el' in kept)) {
+      if (kept.t === 'navigate') search = undefined
+      isFilling = false
+      return kept
     }
-    return found.length > 0 && !isSaid ? { ...kept, foundBy } : kept
+    const { el } = kept
+    const last = search
+    // Another field can be one more of the same form.
+    const isFound = isHit && (last?.isNamed || (last?.hasMark && (kept.t === 'click' || !isFilling)))
+    if (kept.t === 'click') {
+      isFilling &&= kept.on !== undefined
+      // Its own button can tell that it is a search.
+      if (last && !isHit) last.isNamed ||= isSearch(el)
+      else search = undefined
+    } else {
+      const name = askedName(kept)
+      const isNamed = isSearch(el)
+      if (name && value && el.tag === 'input') {
+        const hasMark = !isFilling && kept.t === 'type' && !kept.isPosted && isMark(value)
+        search = { name, value, isNamed, hasMark }
+      } else if (!isFilling || !last?.isNamed) search = undefined
+      isFilling = true
+      if (kept.t === 'type') delete kept.isPosted
+    }
+    // The title above a hit can only repeat what was searched for.
+    const said = Object.values(el.row || el.href ? { ...el, group: '' } : el).join('\n')
+    if (!isFound || said.includes(`{${last!.name}}`)) return kept
+    return { ...kept, foundBy: { [last!.name]: fingerprint(last!.value) } }
   }
 }
 
@@ -286,7 +308,7 @@ function traceFinders() {
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
   const withOwnName = nameOnce(sent)
   const withoutOwnThings = leaveOwnThings()
-  const withFinders = traceFinders()
+  const withSearches = traceHits()
   const steps = sent.flatMap(({ step, askFor }) => {
     const kept = cleanStep(step, askFor)
     const recorded = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''
@@ -315,6 +337,6 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
     if (told.says) told.says = told.says.map(text => traceOf(text, asked))
-    return withFinders(withNameOfRow(withoutOwnThings(told, value)), value)
+    return withSearches(withNameOfRow(withoutOwnThings(told, value)), value)
   })
 }

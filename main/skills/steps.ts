@@ -58,8 +58,8 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   if (step && sent.takesText) step.takesText = true
   if (step && sent.keepsLogin) step.keepsLogin = true
   if (step && Array.isArray(sent.says)) step.says = sent.says.map(each => textOf(each, 200))
-  if (step && Number.isFinite(sent.cameAt)) step.cameAt = Number(sent.cameAt)
-  if (step?.t === 'type' && Number.isFinite(sent.begunAt)) step.begunAt = Number(sent.begunAt)
+  if (step && sent.isHit) step.isHit = true
+  if (step?.t === 'type' && sent.isPosted) step.isPosted = true
   if (step && Array.isArray(sent.filled)) step.filled = sent.filled.map(cleanTargets)
   const { declines } = sent
   if (step && declines)

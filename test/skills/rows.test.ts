@@ -6,8 +6,8 @@ import type { StepTarget } from '../../messages/skills.ts'
 import { withScript } from './scriptInPage.ts'
 
 const SCRIPT = `
-  import { begunAt, forgetSeen, noteBegin, thingSince } from './content/skills/brought.ts'
   import { corvDescribe } from './content/skills/describe.ts'
+  import { canBeHit, noteSearch } from './content/skills/hits.ts'
   import { findTarget } from './content/skills/locate.ts'
   import { describeRow } from './content/skills/rows.ts'
   globalThis.choose = (chosenFor, names) => {
@@ -18,15 +18,11 @@ const SCRIPT = `
     document.body.innerHTML = html
     return findTarget(target) !== undefined
   }
-  globalThis.isBrought = (html, search) => {
-    forgetSeen()
-    document.body.innerHTML = \`<input><div>\${html}</div>\`
-    const [field] = document.body.children
-    if (search) noteBegin(field)
-    Function(search)()
-    const control = document.querySelector('[data-it]')
-    const { cameAt } = thingSince(control, { ...corvDescribe(control), ...describeRow(control) })
-    return cameAt >= (search ? begunAt(field) : 0)
+  globalThis.isHit = (before, after) => {
+    document.body.innerHTML = before
+    noteSearch(document.querySelector('input'), new Set(document.querySelectorAll('a, button, input, label')))
+    document.body.insertAdjacentHTML('beforeend', after)
+    return canBeHit(document.querySelector('[data-it]'))
   }
   globalThis.replay = (before, after) => {
     const show = html => {
@@ -418,39 +414,36 @@ test('on other days, a recorded control is found in its own row, and no other is
     assert.deepEqual(faults, [])
   }))
 
-test('a thing that has come with a search is told from what belongs to the page', () =>
+test('what a search may have found is told from its own controls and from a menu', () =>
   withScript(SCRIPT, async evaluate => {
-    const link = (name: string, address: string) => `<a href="${address}" data-it>${name}</a>`
-    const fields = (button: string) =>
-      `<form><label>City <input></label><label>Day <input></label>${button}</form>`
-    const people = table('Ann | [*Open]', 'Bob | [Open]')
-    // Without a search in the page, it is the one that a search has led to.
-    const cases: [html: string, isBrought: boolean, search?: string][] = [
-      [table('Ann | [*Open]'), true],
-      [list(link('Ann', '/ann')), true],
-      [`Found: ${link('Ann', '/people/12')}`, true],
-      ['<div onclick="" data-it>Ann</div>', true],
-      [`<h1>Ann</h1>${link('Print', '/people/12/print')}`, false],
-      [`<nav>${list(link('Reports', '/reports'))}</nav>`, false],
-      [`<ul class="nav-tabs"><li>${link('Notes', '/people/12')}</ul>`, false],
-      ['<h1>Check your transfer</h1>[*Confirm]', false],
-      [fields('[*Save]'), false],
-      [list('<label><input type="radio" data-it>Post</label>'), false],
-      [people, false, ';'],
+    const ann = '<a href="/ann" data-it>Ann</a>'
+    const form = (...parts: string[]) => `<form><input>${parts.join('')}</form>`
+    const cases: [before: string, isHit: boolean, after?: string][] = [
+      [form('[*Show]'), false],
+      [form('[*Show][Clear][Export]'), false],
+      ['<input>[*Show][Clear][Export]', false],
       [
-        `<div class="card">${fields('[*Save]')}<p>Free</p></div>`,
+        form(
+          '<label data-it><input type="radio">Shops</label>'.concat(
+            '<label><input type="radio">A</label>'.repeat(3),
+          ),
+        ),
         false,
-        `document.querySelector('p').innerText = 'Taken'`,
       ],
-      [people, true, `document.querySelector('tr:last-child').hidden = true`],
-      [people, true, `document.querySelector('td').innerText = 'Carla'`],
+      [form(list('[*Show]')), false],
+      [form(`<nav>${list(ann)}</nav>`), false],
+      [form(`<ul class="nav-tabs"><li>${ann}</ul>`), false],
+      [form(), true, ann],
+      [form(), true, '<label><input type="radio" data-it>Ann</label>'],
+      ['<input><div>[*Ann][Bob][Cy]</div>', true],
+      [form(table('Ann | [*Open]', 'Bob | [Open]', 'Cy | [Open]')), true],
     ]
-    const faults: string[] = []
-    for (const [html, isBrought, search = ''] of cases) {
-      const result = await evaluate(`isBrought(${JSON.stringify(page(html))}, ${JSON.stringify(search)})`)
-      if (result !== isBrought) faults.push(`${html} ${search}`)
-    }
-    assert.deepEqual(faults, [])
+    for (const [before, isHit, after = ''] of cases)
+      assert.equal(
+        await evaluate(`isHit(${JSON.stringify(page(before))}, ${JSON.stringify(after)})`),
+        isHit,
+        before + after,
+      )
   }))
 
 test('what the task has made is known by any number, but is not one of several', () =>
