@@ -43,6 +43,13 @@ export const NEW_NUMBER = '{number}'
 /** What is known of an element, to find it again after its page has changed. No field is empty. */
 export type StepTarget = { tag: string } & Partial<Record<(typeof TARGET_FIELDS)[number], string>>
 
+/** Beside a thing in its list. */
+export interface Peers {
+  names: string[]
+  /** Whether that thing alone was drawn in another way, as what a search has marked. */
+  isMarked: boolean
+}
+
 /** Has either the recorded text, or the name of a value that is asked at every run. */
 export interface TypeStep {
   t: 'type'
@@ -59,8 +66,6 @@ export interface TypeStep {
   mentions?: Record<string, string>
   /** The click that came next left the focus there, as in a list of suggestions. */
   keepsFocus?: true
-  /** Whether its form changes something, and is no search. Only a recording has it. */
-  isPosted?: boolean
   /** Whether its form has a field for a password. Older skills don't say. */
   besidePassword?: boolean
   /** A one-time code or the like: always asked, and shown to nobody. */
@@ -98,10 +103,10 @@ export type SkillStep = (
   filled?: StepTarget[][]
   /** The step before has only answered a banner about cookies, which may come no more. */
   pastBanner?: true
-  /** Whether it can be on what a search has found. Only a recording has it. */
-  isHit?: boolean
   /** What was asked for may have found that thing. By its name, a trace of what that was. */
   foundBy?: Record<string, string>
+  /** What stood in one list with that thing; once the skill is saved, traces of that. */
+  peers?: Peers
 }
 
 export interface Skill {
@@ -209,6 +214,8 @@ export interface SkillPageScript {
   locate(target: StepTarget): TargetPlace | null
   /** The middle of what is seen around an element that shows only under the mouse, as in a menu. */
   locateHidden(target: StepTarget): { x: number; y: number } | null
+  /** What stands in one list with the element; null where it has another place than at the recording. */
+  peers(target: StepTarget): Peers | null
   /** What the element holds; null for what this replay has typed there. */
   heldText(): string | null
   /** What a field holds; nothing where it is gone. */

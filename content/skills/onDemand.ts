@@ -14,6 +14,7 @@ import {
   withoutTimes,
 } from './describe.ts'
 import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
+import { peersOf } from './hits.ts'
 import { fieldDrawnBy, rowsBeside } from './lists.ts'
 import { findTarget } from './locate.ts'
 import { groupOf } from './rows.ts'
@@ -155,6 +156,12 @@ const script: SkillPageScript = {
     let around = findTarget(target, each => !isVisible(each))
     while (around && !isVisible(around)) around = around.parentElement ?? undefined
     return around && around !== document.body ? bringIntoView(around) : null
+  },
+
+  peers(target) {
+    const element = marked()
+    const isInPlace = element && [undefined, corvDescribe(element).css].includes(target.css)
+    return isInPlace ? peersOf(element, target) : null
   },
 
   heldText() {

@@ -1,10 +1,11 @@
 import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
 import { describeComponent, hitsOnlyButton, isControlItself, isWithinComponent } from './components.ts'
+import { LISTED } from './controls.ts'
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
-import { canBeHit, isInRowOfThing, noteSearch, noteSent } from './hits.ts'
+import { canBeHit, noteSent, noteText, peersOf } from './hits.ts'
 import {
   fieldDrawnBy,
   isDrawn,
@@ -73,7 +74,7 @@ let browsed: { field: HTMLInputElement; text: string } | undefined
 /** As it was when the mouse went down: some menus open before the click. */
 let wasOpened: boolean | undefined
 /** The row of a list that the mouse went down on, with where the focus was. */
-let pressed: (Choice & { row: Element; focused: Element | null }) | undefined
+let pressed: (Choice & { row: Element; focused: Element | null; isKnown: boolean }) | undefined
 
 /** A row as it was before it was chosen, what had opened its list, and the text that had brought it. */
 interface Choice {
@@ -178,8 +179,7 @@ function reportTyping(
     const el = describe(field)
     report({
       ...{ t: 'type', el, ...typed, besidePassword: isBesidePassword(field) },
-      isPosted: isTextField(field) && field.form?.method === 'post',
-      isHit: isInRowOfThing(field, el),
+      ...(field.closest(LISTED) && { peers: peersOf(field, el) }),
       ...(formats.length > 0 && { formats }),
       ...(keepsFocus && { keepsFocus }),
     })
@@ -234,7 +234,7 @@ function startWriting(target: EventTarget | null): void {
   const before = heldText(target)
   const last = reported.get(target) ?? given.get(target)
   if (before !== reported.get(target) && !hasOnlyNewLines(target, last)) noteGiven(target, before)
-  noteSearch(target, shownControls())
+  noteText(target, shownControls())
   writing = { field: target, before }
 }
 
@@ -311,7 +311,9 @@ function reportChoice({ el, openers, typed }: Choice): void {
 
 function notePress(target: Element, control: Element | undefined): void {
   pressed = undefined
-  const row = control ?? unmarkedRow(target)
+  const known = control ?? unmarkedRow(target)
+  // A list that lies over nothing is known only by what it writes into its field.
+  const row = known ?? (writing && (target.closest('li') ?? target))
   if (!row || (control && !isOfOption(control))) return
   // Once a calendar has taken the focus from its field, it can as well be any other layer.
   const isOfField = document.activeElement instanceof HTMLInputElement || Boolean(opening?.by.length)
@@ -320,6 +322,7 @@ function notePress(target: Element, control: Element | undefined): void {
   pressed = {
     ...{ ...choiceOf(row), row, focused: document.activeElement },
     ...(typed?.value !== writing?.before && { typed }),
+    isKnown: known !== undefined,
   }
 }
 
@@ -327,9 +330,11 @@ function notePress(target: Element, control: Element | undefined): void {
 function followPress(): void {
   setTimeout(() => {
     if (!pressed) return
-    const { row, focused } = pressed
-    const isLeftToField = focused instanceof HTMLInputElement && focused === document.activeElement
-    if (!isVisible(row) || (!isOfOption(row) && isLeftToField)) reportChoice(pressed)
+    const { row, focused, el, typed, isKnown } = pressed
+    const field = focused instanceof HTMLInputElement ? focused : undefined
+    const isLeftToField = field !== undefined && field === document.activeElement
+    const isTaken = isKnown || (typed !== undefined && field?.value === el.text && el.text !== typed.value)
+    if (isTaken && (!isVisible(row) || (!isOfOption(row) && isLeftToField))) reportChoice(pressed)
     pressed = undefined
   })
 }
@@ -369,7 +374,7 @@ function reportUnmarked(element: Element, clicks: number): void {
   const inMiddle = document.elementFromPoint(x + width / 2, y + height / 2)?.closest(CONTROLS)
   const el = withLooks(element)
   if (inMiddle && element.contains(inMiddle)) reportForAgent(el)
-  else report({ t: 'click', el, clicks, isHit: canBeHit(element) }, element)
+  else report({ t: 'click', el, clicks, ...(canBeHit(element) && { peers: peersOf(element, el) }) }, element)
 }
 
 function reportClick(element: Element, clicks = 1): void {
@@ -383,8 +388,8 @@ function reportClick(element: Element, clicks = 1): void {
   const isStated = opens || isOn !== undefined
   const el = !isStated && element.matches('button') ? withLooks(element) : describe(element)
   const isChoice = openers.length > 0 || isOfOption(element)
-  const isHit = !isChoice && canBeHit(element)
-  report({ t: 'click', el, clicks, ...(isStated && { on }), isHit }, element)
+  const peers = !isChoice && canBeHit(element) && { peers: peersOf(element, el) }
+  report({ t: 'click', el, clicks, ...(isStated && { on }), ...peers }, element)
 }
 
 function onChange({ target }: Event): void {
@@ -392,7 +397,8 @@ function onChange({ target }: Event): void {
   if (!(target instanceof HTMLSelectElement)) return
   const el = describe(target)
   report({
-    ...{ t: 'select', el, isHit: isInRowOfThing(target, el) },
+    ...{ t: 'select', el },
+    ...(target.closest(LISTED) && { peers: peersOf(target, el) }),
     value: [...target.selectedOptions].map(({ text }) => text.trim()).join('\n'),
   })
 }

@@ -191,46 +191,27 @@ test('a text that was asked for leads to nobody whom only the recorded one has f
   assert.deepEqual(row, { t: 'click', el: { tag: 'div', text: '{Address}', chosenFor: '{Address}' } })
 })
 
-test('what a search for an asked text has found is for that text alone, unless it says it', () => {
-  const type = (value: string, label: string, more = {}) => ({
-    ...{ t: 'type', el: { tag: 'input', label }, value },
-    ...more,
-  })
-  const click = (text: string, more = {}, isHit = true) => ({
-    t: 'click',
-    el: { tag: 'a', text, ...more },
-    isHit,
-  })
-  const number = type('4711', 'Customer')
-  const anna = click('Anna Berg')
-  const find = click('Find', {}, false)
-  const cases: [steps: object[], isFound: boolean][] = [
-    [[number, anna], true],
-    [[number, find, anna], true],
-    [[number, { t: 'key', key: 'Enter' }, anna], true],
-    [[type('a@shop.test', 'Email'), anna], true],
-    [[type('oil', 'Search'), click('Lamp fuel')], true],
-    [[type('oil', 'Product'), find, click('Lamp fuel')], true],
-    [[type('oil', 'Search'), type('9', 'Up to'), click('Lamp fuel')], true],
-    [[number, find, type('12', 'Price', { isHit: true })], true],
-    // The page tells itself that it is about the thing.
-    [[number, click('Order 4711')], false],
-    [[number, click('Open', { row: '4711\nAnna Berg' })], false],
-    [[number, find, click('Print', { tag: 'button', group: 'Order 4711' })], false],
-    [[number, find, click('Anna Berg', { row: 'Ltd', group: 'Results for 4711' })], true],
-    // What is no search leads to nothing.
-    [[type('Buy milk', 'What needs to be done?'), click('Active')], false],
-    [[type('8812', 'Reading', { isPosted: true }), click('Continue', {}, false), click('Confirm')], false],
-    [[type('Ann', 'Name'), type('12345', 'Postcode'), click('Continue', {}, false), click('Extras')], false],
-    [[number, type('12', 'Price', { isHit: true })], false],
-    [[number, find, type('Hello', 'Note'), click('Done')], false],
-    [[number, { t: 'navigate', url: 'https://shop.test/' }, click('News')], false],
+test('a thing that an asked text may have found is noted with it, unless it says that text', () => {
+  const asked = { t: 'type', el, value: '4711' }
+  const peers = { names: ['Anna Berg', 'Ben Cole'], isMarked: true }
+  const click = (text: string, more = {}) => ({ t: 'click', el: { tag: 'a', text, ...more }, peers })
+  const cases: [steps: object[], isNoted: boolean][] = [
+    [[asked, click('Anna Berg')], true],
+    [[asked, click('Details'), click('Anna Berg')], true],
+    [[asked, click('Anna Berg', { group: 'Results for 4711' })], true],
+    [[asked, { ...click('Find'), peers: undefined }], false],
+    [[asked, click('Open', { row: '4711\nAnna Berg' })], false],
+    [[asked, click('Order 4711'), click('Print')], false],
+    [[asked, { t: 'navigate', url: 'https://shop.test/' }, click('News')], false],
+    [[{ ...el, t: 'click' }, click('Anna Berg')], false],
   ]
-  for (const [steps, isFound] of cases) {
+  for (const [steps, isNoted] of cases) {
     const last = keptSteps(steps.map((step, index) => ({ step, askFor: ['Number'][index] }))).at(-1)!
-    const foundBy = isFound && { Number: fingerprint((steps[0] as TypeStep).value!) }
-    assert.deepEqual(last.foundBy, foundBy || undefined, JSON.stringify(steps))
-    assert.ok(!('isHit' in last))
+    const { foundBy, peers: kept } = last
+    const names = peers.names.map(fingerprint)
+    const noted = isNoted && { foundBy: { Number: fingerprint('4711') }, peers: { names, isMarked: true } }
+    assert.deepEqual(foundBy && { foundBy, peers: kept }, noted || undefined, JSON.stringify(steps))
+    assert.equal('peers' in last, isNoted)
   }
 })
 

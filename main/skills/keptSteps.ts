@@ -1,4 +1,4 @@
-import { isDate, isMonth, namesDay, withoutDates } from '../../ext/passingTexts.ts'
+import { isMonth, namesDay, withoutDates } from '../../ext/passingTexts.ts'
 import { isRecord } from '../../messages/define.ts'
 import { ANYTHING, NEW_NUMBER, type SkillStep, type StepTarget } from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
@@ -259,48 +259,20 @@ function withNameOfRow(step: SkillStep): SkillStep {
   return { ...step, el: { ...step.el, row: first + ANYTHING } }
 }
 
-/** By a number or an address, a page finds what it then calls otherwise. */
-const isMark = (text: string) =>
-  text.includes('@') ||
-  (numbersIn(text).length > 0 && !isDate(text) && (text.match(/\p{L}+/gu) ?? []).length < 2)
-
-/**
- * Leaves to the agent what a search for an asked text has found, unless it says that text: another customer's number leads to
- * another name. The recorded one can be in the page today, too, as one of those seen last.
- */
-function traceHits() {
-  let search: { name: string; value: string; isNamed: boolean; hasMark: boolean } | undefined
-  let isFilling = false
+/** Notes of each thing by which asked texts it may have been found. What says such a text is today's, with all that follows. */
+function traceFinders() {
+  let asked: Record<string, string> = {}
   return (step: SkillStep, value: string): SkillStep => {
-    const { isHit, ...kept } = step
-    if (!('el' in kept)) {
-      if (kept.t === 'navigate') search = undefined
-      isFilling = false
-      return kept
-    }
-    const { el } = kept
-    const last = search
-    // Another field can be one more of the same form.
-    const isFound = isHit && (last?.isNamed || (last?.hasMark && (kept.t === 'click' || !isFilling)))
-    if (kept.t === 'click') {
-      isFilling &&= kept.on !== undefined
-      // Its own button can tell that it is a search.
-      if (last && !isHit) last.isNamed ||= isSearch(el)
-      else search = undefined
-    } else {
-      const name = askedName(kept)
-      const isNamed = isSearch(el)
-      if (name && value && el.tag === 'input') {
-        const hasMark = !isFilling && kept.t === 'type' && !kept.isPosted && isMark(value)
-        search = { name, value, isNamed, hasMark }
-      } else if (!isFilling || !last?.isNamed) search = undefined
-      isFilling = true
-      if (kept.t === 'type') delete kept.isPosted
-    }
-    // The title above a hit can only repeat what was searched for.
-    const said = Object.values(el.row || el.href ? { ...el, group: '' } : el).join('\n')
-    if (!isFound || said.includes(`{${last!.name}}`)) return kept
-    return { ...kept, foundBy: { [last!.name]: fingerprint(last!.value) } }
+    const { peers, ...kept } = step
+    if (kept.t === 'navigate') asked = {}
+    const said = 'el' in kept ? Object.values({ ...kept.el, group: '' }).join('\n') : ''
+    const isSaid = (name: string) => [`{${name}}`, `{${name}:`].some(each => said.includes(each))
+    asked = Object.fromEntries(Object.entries(asked).filter(([name]) => !isSaid(name)))
+    const foundBy = asked
+    const name = askedName(kept)
+    if (name && value) asked = { ...asked, [name]: fingerprint(value) }
+    if (!peers || Object.keys(foundBy).length === 0) return kept
+    return { ...kept, foundBy, peers: { ...peers, names: peers.names.map(fingerprint) } }
   }
 }
 
@@ -308,7 +280,7 @@ function traceHits() {
 export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): SkillStep[] {
   const withOwnName = nameOnce(sent)
   const withoutOwnThings = leaveOwnThings()
-  const withSearches = traceHits()
+  const withFinders = traceFinders()
   const steps = sent.flatMap(({ step, askFor }) => {
     const kept = cleanStep(step, askFor)
     const recorded = isRecord(step) && !step.sensitive ? textOf(step.value, TYPED_LENGTH).trim() : ''
@@ -337,6 +309,6 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
     if (told.says) told.says = told.says.map(text => traceOf(text, asked))
-    return withSearches(withNameOfRow(withoutOwnThings(told, value)), value)
+    return withFinders(withNameOfRow(withoutOwnThings(told, value)), value)
   })
 }

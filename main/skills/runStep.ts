@@ -18,7 +18,7 @@ import { callAgainInPage } from '../util/pageScript.ts'
 import { hasAskedForFiles } from '../windows/chooseFiles.ts'
 import { askedName, goesOnFilling, isCut, lastText, laterSteps, leadsToSignIn, sendsLogin } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
-import { fingerprint } from './told.ts'
+import { areSame, fingerprint } from './told.ts'
 
 const SETTLE_LIMIT = 8000
 const FIND_LIMIT = 8000
@@ -126,7 +126,7 @@ async function requireFilled(call: PageCall, { filled }: SkillStep): Promise<voi
     throw new RecordingError(`${empty.map(describeTarget).join(' and ')} would be left empty`)
 }
 
-async function click(call: PageCall, step: SkillStep & { t: 'click' }): Promise<void> {
+async function click(call: PageCall, step: SkillStep & { t: 'click' }, params: SkillValues): Promise<void> {
   const { el, on, inComponent, isOwn, clicks = 1 } = step
   if (inComponent) throw new RecordingError(`what was done in ${describeTarget(el)} can't be recorded`)
   if (isOwn)
@@ -134,6 +134,7 @@ async function click(call: PageCall, step: SkillStep & { t: 'click' }): Promise<
       `${describeTarget(el)}${besideWhat(el)} belongs to what the task had made at the recording, and today it has made another one`,
     )
   const { isOn } = await findOnPage(call, el, ({ isCovered }) => !isCovered)
+  await requireSameThing(call, step, params)
   // The site may have kept the user's choice, which a click would undo.
   if (on !== undefined && isOn === on) return
   await requireFilled(call, step)
@@ -155,6 +156,20 @@ const takesWhole = (call: PageCall, text: string, over: string) =>
 const isAnother = (traces: Record<string, string> = {}, params: SkillValues) =>
   Object.entries(traces).some(([name, trace]) => fingerprint(params[name] ?? '') !== trace)
 
+/** The page's own controls stay where they are, whatever is asked for. What was found by it does not. */
+async function requireSameThing(
+  call: PageCall,
+  { el, foundBy, peers }: SkillStep & { el: StepTarget },
+  params: SkillValues,
+): Promise<void> {
+  if (!peers || !isAnother(foundBy, params)) return
+  const now = await ask(call, 'peers', el).catch(swallow)
+  if (!(now && areSame(peers, now)))
+    throw new RecordingError(
+      `${describeTarget(el)}${besideWhat(el)} may be what a search had found at the recording, and today something else is asked for`,
+    )
+}
+
 function textOf(step: TypeStep, params: SkillValues): string {
   const name = askedName(step)
   return (name ? params[name] : step.value) ?? ''
@@ -171,6 +186,7 @@ async function type(
   if (name && !Object.hasOwn(params, name)) throw new Error(`no value given for "${name}"`)
   const text = textOf(step, params)
   const { isCovered, besidePassword } = await findOnPage(call, step.el)
+  await requireSameThing(call, step, params)
   // "Email" is a field of many a login, too, and the browser has filled in the password there.
   if (besidePassword && !(step.besidePassword ?? later.some(({ t }) => t === 'login')))
     throw new Error(`the site asks for a password beside ${describeTarget(step.el)}`)
@@ -327,10 +343,6 @@ async function act(
   params: SkillValues,
   later: readonly SkillStep[],
 ): Promise<void> {
-  if ('el' in step && isAnother(step.foundBy, params))
-    throw new RecordingError(
-      `${describeTarget(step.el)}${besideWhat(step.el)} belongs to what was asked for at the recording, and today that is something else`,
-    )
   switch (step.t) {
     case 'key':
       await requireFilled(call, step)
@@ -338,13 +350,14 @@ async function act(
         throw new Error(`the text is no longer under "${step.under.replaceAll('\n', ', ')}"`)
       return call.pressKey(step.key)
     case 'click':
-      return click(call, step)
+      return click(call, step, params)
     case 'type':
       return type(call, step, params, later)
     case 'login':
       return fillLogin(call)
     case 'select':
       await findOnPage(call, step.el)
+      await requireSameThing(call, step, params)
       if (await call.lendFocus(() => ask(call, 'choose', step.value))) return
       throw new Error(`the option "${step.value}" is not in ${describeTarget(step.el)}`)
     default:

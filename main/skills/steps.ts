@@ -1,6 +1,7 @@
 import { isWebAddress } from '../../ext/addresses.ts'
 import { isRecord } from '../../messages/define.ts'
 import {
+  type Peers,
   type SkillStep,
   type SkillValues,
   type StepTarget,
@@ -48,6 +49,11 @@ function cleanTarget(sent: unknown): StepTarget | null {
 const cleanTargets = (sent: unknown): StepTarget[] =>
   Array.isArray(sent) ? sent.flatMap(each => cleanTarget(each) ?? []) : []
 
+const cleanPeers = ({ names, isMarked }: Record<string, unknown>): Peers => ({
+  names: Array.isArray(names) ? names.map(each => textOf(each, 100)) : [],
+  isMarked: isMarked === true,
+})
+
 /** Rebuilds what a page or a window sent. With a name to ask for, a typed text is dropped. */
 export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefined {
   if (!isRecord(sent)) return undefined
@@ -58,8 +64,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   if (step && sent.takesText) step.takesText = true
   if (step && sent.keepsLogin) step.keepsLogin = true
   if (step && Array.isArray(sent.says)) step.says = sent.says.map(each => textOf(each, 200))
-  if (step && sent.isHit) step.isHit = true
-  if (step?.t === 'type' && sent.isPosted) step.isPosted = true
+  if (step && isRecord(sent.peers)) step.peers = cleanPeers(sent.peers)
   if (step && Array.isArray(sent.filled)) step.filled = sent.filled.map(cleanTargets)
   const { declines } = sent
   if (step && declines)

@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto'
 import { isWeekday, withoutCount, withoutDates } from '../../ext/passingTexts.ts'
-import type { PageDialog, SkillStep, SkillValues } from '../../messages/skills.ts'
+import type { PageDialog, Peers, SkillStep, SkillValues } from '../../messages/skills.ts'
 import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 import { linesOfValue } from './steps.ts'
 
 /** How much of a dialog with several buttons is there again when a cart or a board has others today. */
 const MOST = 0.75
+/** How much of a list is the same while the page itself has it, and no search brings it. */
+const SAME = 0.6
 const FAILURE = /[❌✗✘✖✕⛔🚫🛑🟥🔴⚠❗💥👎]/u
 /** "34 %", "HTTP 503" */
 const INCOMPLETE = /(?<![\d.,])\d\d?(?:[.,]\d+)? ?%|(?:http|status|response|code|error)\W{0,3}[45]\d\d(?!\d)/i
@@ -39,6 +41,14 @@ function lastingWords(text: string): string[] {
 /** By this a skill knows a text again, and nobody can read it in the skill's file: a page may show a new key. */
 export const fingerprint = (text: string): string =>
   createHash('sha256').update(text).digest('base64url').slice(0, 16)
+
+/** Whether a list is that of the recording, if with a thing more or less. `before` has only traces of its names. */
+export function areSame(before: Peers, now: Peers): boolean {
+  const names = new Set(now.names.map(fingerprint))
+  const known = new Set(before.names)
+  const shared = [...known].filter(name => names.has(name)).length
+  return shared >= new Set([...known, ...names]).size * SAME && (now.isMarked || !before.isMarked)
+}
 
 /**
  * By this a skill knows again what a page says, whatever that counts today. `values` are those that were asked for.

@@ -2,12 +2,13 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { keptSteps } from '../../main/skills/keptSteps.ts'
 import { withValues } from '../../main/skills/steps.ts'
-import type { StepTarget } from '../../messages/skills.ts'
+import { areSame, fingerprint } from '../../main/skills/told.ts'
+import type { Peers, StepTarget } from '../../messages/skills.ts'
 import { withScript } from './scriptInPage.ts'
 
 const SCRIPT = `
   import { corvDescribe } from './content/skills/describe.ts'
-  import { canBeHit, noteSearch } from './content/skills/hits.ts'
+  import { canBeHit, noteText, peersOf } from './content/skills/hits.ts'
   import { findTarget } from './content/skills/locate.ts'
   import { describeRow } from './content/skills/rows.ts'
   globalThis.choose = (chosenFor, names) => {
@@ -20,9 +21,15 @@ const SCRIPT = `
   }
   globalThis.isHit = (before, after) => {
     document.body.innerHTML = before
-    noteSearch(document.querySelector('input'), new Set(document.querySelectorAll('a, button, input, label')))
+    noteText(document.querySelector('input'), new Set(document.querySelectorAll('a, button, input, label')))
     document.body.insertAdjacentHTML('beforeend', after)
     return canBeHit(document.querySelector('[data-it]'))
+  }
+  globalThis.placeOf = html => {
+    document.body.innerHTML = html
+    const control = document.querySelector('[data-it]')
+    const target = { ...corvDescribe(control), ...describeRow(control) }
+    return { css: target.css, peers: peersOf(control, target) }
   }
   globalThis.replay = (before, after) => {
     const show = html => {
@@ -414,27 +421,17 @@ test('on other days, a recorded control is found in its own row, and no other is
     assert.deepEqual(faults, [])
   }))
 
-test('what a search may have found is told from its own controls and from a menu', () =>
+test('the button of a text is none of what that may have found', () =>
   withScript(SCRIPT, async evaluate => {
-    const ann = '<a href="/ann" data-it>Ann</a>'
     const form = (...parts: string[]) => `<form><input>${parts.join('')}</form>`
+    const box = (name: string, mark = '') => `<label ${mark}><input type="radio">${name}</label>`
     const cases: [before: string, isHit: boolean, after?: string][] = [
-      [form('[*Show]'), false],
       [form('[*Show][Clear][Export]'), false],
       ['<input>[*Show][Clear][Export]', false],
-      [
-        form(
-          '<label data-it><input type="radio">Shops</label>'.concat(
-            '<label><input type="radio">A</label>'.repeat(3),
-          ),
-        ),
-        false,
-      ],
+      [form(box('Shops', 'data-it') + box('People') + box('Places')), false],
       [form(list('[*Show]')), false],
-      [form(`<nav>${list(ann)}</nav>`), false],
-      [form(`<ul class="nav-tabs"><li>${ann}</ul>`), false],
-      [form(), true, ann],
-      [form(), true, '<label><input type="radio" data-it>Ann</label>'],
+      [form(), true, '<a href="/ann" data-it>Ann</a>'],
+      [form(), true, box('Ann', 'data-it')],
       ['<input><div>[*Ann][Bob][Cy]</div>', true],
       [form(table('Ann | [*Open]', 'Bob | [Open]', 'Cy | [Open]')), true],
     ]
@@ -444,6 +441,37 @@ test('what a search may have found is told from its own controls and from a menu
         isHit,
         before + after,
       )
+  }))
+
+test('a thing that a search has found is told from what the page has for every search', () =>
+  withScript(SCRIPT, async evaluate => {
+    const link = (name: string, mark = '') => `<a href="/${name}" ${mark}>${name}</a>`
+    const results = (...rows: string[]) => `<h1>People</h1><input>${table(...rows)}`
+    const recent = '<h2>Seen last</h2>'
+    const cases: [before: string, now: string, isSame: boolean][] = [
+      [results('Ann | [*Open]'), results('Bob | [Open]') + recent + table('Ann | [*Open]'), false],
+      [results('Ann | [*Open]'), results() + recent + table('Ann | [*Open]'), false],
+      [results('Ann | [*Open]'), results('Ann | [*Open]', 'Bob | [Open]', 'Cy | [Open]'), false],
+      [`<div>${link('Ann', 'data-it')}</div>`, `<div>${link('Bob')}${link('Ann', 'data-it')}</div>`, false],
+      [
+        '<ul><li class="hit">[*Ann]<li>[Bob]<li>[Cy]<li>[Di]<li>[Ed]</ul>',
+        '<ul><li>[*Ann]<li class="hit">[Bob]<li>[Cy]<li>[Di]<li>[Ed]</ul>',
+        false,
+      ],
+      [`${results('Ann | 2')}[*Export]`, `${results('Bob | 7', 'Cy | 9')}[*Export]`, true],
+      ['<h1>Ann</h1><div>[Edit][*Lock]</div>', '<h1>Bob</h1><div>[Edit][*Lock]</div>', true],
+      [list('[1 h]', '[*24 h]', '[7 d]'), list('[1 h]', '[*24 h]', '[7 d]'), true],
+      [list('[Ann]', '[*Bob]', '[Cy]'), list('[Ann]', '[*Bob]', '[Cy]', '[Di]'), true],
+    ]
+    for (const [before, now, isSame] of cases) {
+      const [recorded, today] = await Promise.all(
+        [before, now].map(html =>
+          evaluate<{ css: string; peers: Peers }>(`placeOf(${JSON.stringify(page(html))})`),
+        ),
+      )
+      const traces = { ...recorded!.peers, names: recorded!.peers.names.map(fingerprint) }
+      assert.equal(recorded!.css === today!.css && areSame(traces, today!.peers), isSame, `${before} ${now}`)
+    }
   }))
 
 test('what the task has made is known by any number, but is not one of several', () =>
