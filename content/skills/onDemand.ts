@@ -14,7 +14,7 @@ import {
   withoutTimes,
 } from './describe.ts'
 import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
-import { peersOf } from './hits.ts'
+import { isInPlace, peersOf } from './hits.ts'
 import { fieldDrawnBy, rowsBeside } from './lists.ts'
 import { findTarget } from './locate.ts'
 import { groupOf } from './rows.ts'
@@ -160,8 +160,7 @@ const script: SkillPageScript = {
 
   peers(target) {
     const element = marked()
-    const isInPlace = element && [undefined, corvDescribe(element).css].includes(target.css)
-    return isInPlace ? peersOf(element, target) : null
+    return element && isInPlace(element, target) ? peersOf(element, target) : null
   },
 
   heldText() {

@@ -312,7 +312,7 @@ function reportChoice({ el, openers, typed }: Choice): void {
 function notePress(target: Element, control: Element | undefined): void {
   pressed = undefined
   const known = control ?? unmarkedRow(target)
-  // A list that lies over nothing is known only by what it writes into its field.
+  // A list that lies over nothing is known only by what the press does.
   const row = known ?? (writing && (target.closest('li') ?? target))
   if (!row || (control && !isOfOption(control))) return
   // Once a calendar has taken the focus from its field, it can as well be any other layer.
@@ -331,10 +331,12 @@ function followPress(): void {
   setTimeout(() => {
     if (!pressed) return
     const { row, focused, el, typed, isKnown } = pressed
+    const isGone = !isVisible(row)
     const field = focused instanceof HTMLInputElement ? focused : undefined
+    const isWritten = typed !== undefined && field?.value === el.text && el.text !== typed.value
     const isLeftToField = field !== undefined && field === document.activeElement
-    const isTaken = isKnown || (typed !== undefined && field?.value === el.text && el.text !== typed.value)
-    if (isTaken && (!isVisible(row) || (!isOfOption(row) && isLeftToField))) reportChoice(pressed)
+    const isChosen = isKnown || isWritten || (isGone && row.matches('li'))
+    if (isChosen && (isGone || (!isOfOption(row) && isLeftToField))) reportChoice(pressed)
     pressed = undefined
   })
 }

@@ -8,7 +8,7 @@ import { withScript } from './scriptInPage.ts'
 
 const SCRIPT = `
   import { corvDescribe } from './content/skills/describe.ts'
-  import { canBeHit, noteText, peersOf } from './content/skills/hits.ts'
+  import { canBeHit, isInPlace, noteText, peersOf } from './content/skills/hits.ts'
   import { findTarget } from './content/skills/locate.ts'
   import { describeRow } from './content/skills/rows.ts'
   globalThis.choose = (chosenFor, names) => {
@@ -25,11 +25,16 @@ const SCRIPT = `
     document.body.insertAdjacentHTML('beforeend', after)
     return canBeHit(document.querySelector('[data-it]'))
   }
-  globalThis.placeOf = html => {
-    document.body.innerHTML = html
-    const control = document.querySelector('[data-it]')
+  globalThis.peersIn = (before, now) => {
+    const show = html => {
+      document.body.innerHTML = html
+      return document.querySelector('[data-it]')
+    }
+    const control = show(before)
     const target = { ...corvDescribe(control), ...describeRow(control) }
-    return { css: target.css, peers: peersOf(control, target) }
+    const recorded = peersOf(control, target)
+    const again = show(now)
+    return [recorded, isInPlace(again, target) ? peersOf(again, target) : null]
   }
   globalThis.replay = (before, after) => {
     const show = html => {
@@ -459,18 +464,15 @@ test('a thing that a search has found is told from what the page has for every s
         false,
       ],
       [`${results('Ann | 2')}[*Export]`, `${results('Bob | 7', 'Cy | 9')}[*Export]`, true],
-      ['<h1>Ann</h1><div>[Edit][*Lock]</div>', '<h1>Bob</h1><div>[Edit][*Lock]</div>', true],
+      ['<div><p>Ann</p>[*Lock]</div>', '<div>Owes 9 €</div><div><p>Bob</p>[*Lock]</div>', true],
       [list('[1 h]', '[*24 h]', '[7 d]'), list('[1 h]', '[*24 h]', '[7 d]'), true],
       [list('[Ann]', '[*Bob]', '[Cy]'), list('[Ann]', '[*Bob]', '[Cy]', '[Di]'), true],
     ]
     for (const [before, now, isSame] of cases) {
-      const [recorded, today] = await Promise.all(
-        [before, now].map(html =>
-          evaluate<{ css: string; peers: Peers }>(`placeOf(${JSON.stringify(page(html))})`),
-        ),
-      )
-      const traces = { ...recorded!.peers, names: recorded!.peers.names.map(fingerprint) }
-      assert.equal(recorded!.css === today!.css && areSame(traces, today!.peers), isSame, `${before} ${now}`)
+      const pages = [before, now].map(html => JSON.stringify(page(html)))
+      const [recorded, today] = await evaluate<[Peers, Peers | null]>(`peersIn(${pages})`)
+      const traces = { ...recorded, names: recorded.names.map(fingerprint) }
+      assert.equal(today !== null && areSame(traces, today), isSame, `${before} ${now}`)
     }
   }))
 
