@@ -43,11 +43,15 @@ export const NEW_NUMBER = '{number}'
 /** What is known of an element, to find it again after its page has changed. No field is empty. */
 export type StepTarget = { tag: string } & Partial<Record<(typeof TARGET_FIELDS)[number], string>>
 
-/** Beside a thing in its list. */
+/** What stands beside a thing in its list. */
 export interface Peers {
+  /** Where that is; empty for a control that is in none. */
+  list: string
   names: string[]
   /** Whether that thing alone was drawn in another way, as what a search has marked. */
   isMarked: boolean
+  /** Whether the page has no other control like it. */
+  isOnly: boolean
 }
 
 /** Has either the recorded text, or the name of a value that is asked at every run. */
@@ -105,6 +109,8 @@ export type SkillStep = (
   pastBanner?: true
   /** What was asked for may have found that thing. By its name, a trace of what that was. */
   foundBy?: Record<string, string>
+  /** Those of them that lead to another thing, with another title above it. */
+  lookups?: string[]
   /** What stood in one list with that thing; once the skill is saved, traces of that. */
   peers?: Peers
 }
@@ -214,7 +220,7 @@ export interface SkillPageScript {
   locate(target: StepTarget): TargetPlace | null
   /** The middle of what is seen around an element that shows only under the mouse, as in a menu. */
   locateHidden(target: StepTarget): { x: number; y: number } | null
-  /** What stands in one list with the element; null where it has another place than at the recording. */
+  /** What stands in one list with the element; null where something else has taken its place. */
   peers(target: StepTarget): Peers | null
   /** What the element holds; null for what this replay has typed there. */
   heldText(): string | null

@@ -14,8 +14,9 @@ export function isInOpenList(part: Element): boolean {
   const { activeElement: focused, body } = document
   if (!focused || focused === body) return false
   if (focused instanceof HTMLInputElement) return layerAround(part)?.contains(focused) === false
-  // A calendar takes the focus from its field with the first click in it.
-  return hasHand(part) && layerAround(focused)?.contains(part) === true
+  // A calendar takes the focus from its field with the first click in it, and a dialog as it opens.
+  const layer = layerAround(focused)
+  return hasHand(part) && layer?.contains(part) === true && !layer.closest('dialog, [aria-modal="true"]')
 }
 
 /** What the mouse alone shows to be one thing to click. */

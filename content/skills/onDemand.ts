@@ -14,7 +14,7 @@ import {
   withoutTimes,
 } from './describe.ts'
 import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
-import { isInPlace, peersOf } from './hits.ts'
+import { isReplaced, peersOf } from './hits.ts'
 import { fieldDrawnBy, rowsBeside } from './lists.ts'
 import { findTarget } from './locate.ts'
 import { groupOf } from './rows.ts'
@@ -160,7 +160,7 @@ const script: SkillPageScript = {
 
   peers(target) {
     const element = marked()
-    return element && isInPlace(element, target) ? peersOf(element, target) : null
+    return element && !isReplaced(element, target) ? peersOf(element, target) : null
   },
 
   heldText() {

@@ -1,7 +1,6 @@
 import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
 import { describeComponent, hitsOnlyButton, isControlItself, isWithinComponent } from './components.ts'
-import { LISTED } from './controls.ts'
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { followFilling, takeFilled } from './filled.ts'
@@ -179,7 +178,7 @@ function reportTyping(
     const el = describe(field)
     report({
       ...{ t: 'type', el, ...typed, besidePassword: isBesidePassword(field) },
-      ...(field.closest(LISTED) && { peers: peersOf(field, el) }),
+      peers: peersOf(field, el),
       ...(formats.length > 0 && { formats }),
       ...(keepsFocus && { keepsFocus }),
     })
@@ -389,8 +388,7 @@ function reportClick(element: Element, clicks = 1): void {
   const opens = isOn === undefined && (wasOpened ?? isOpened(element)) === false
   const isStated = opens || isOn !== undefined
   const el = !isStated && element.matches('button') ? withLooks(element) : describe(element)
-  const isChoice = openers.length > 0 || isOfOption(element)
-  const peers = !isChoice && canBeHit(element) && { peers: peersOf(element, el) }
+  const peers = canBeHit(element) && { peers: peersOf(element, el) }
   report({ t: 'click', el, clicks, ...(isStated && { on }), ...peers }, element)
 }
 
@@ -399,8 +397,7 @@ function onChange({ target }: Event): void {
   if (!(target instanceof HTMLSelectElement)) return
   const el = describe(target)
   report({
-    ...{ t: 'select', el },
-    ...(target.closest(LISTED) && { peers: peersOf(target, el) }),
+    ...{ t: 'select', el, peers: peersOf(target, el) },
     value: [...target.selectedOptions].map(({ text }) => text.trim()).join('\n'),
   })
 }

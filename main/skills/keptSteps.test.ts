@@ -193,7 +193,7 @@ test('a text that was asked for leads to nobody whom only the recorded one has f
 
 test('a thing that an asked text may have found is noted with it, unless it says that text', () => {
   const asked = { t: 'type', el, value: '4711' }
-  const peers = { names: ['Anna Berg', 'Ben Cole'], isMarked: true }
+  const peers = { list: 'ul', names: ['Anna Berg', 'Ben Cole'], isMarked: true, isOnly: false }
   const click = (text: string, more = {}) => ({ t: 'click', el: { tag: 'a', text, ...more }, peers })
   const cases: [steps: object[], isNoted: boolean][] = [
     [[asked, click('Anna Berg')], true],
@@ -201,16 +201,19 @@ test('a thing that an asked text may have found is noted with it, unless it says
     [[asked, click('Anna Berg', { group: 'Results for 4711' })], true],
     [[asked, { ...click('Find'), peers: undefined }], false],
     [[asked, click('Open', { row: '4711\nAnna Berg' })], false],
-    [[asked, click('Order 4711'), click('Print')], false],
+    [[asked, click('Order 4711'), click('Anna Berg')], true],
     [[asked, { t: 'navigate', url: 'https://shop.test/' }, click('News')], false],
     [[{ ...el, t: 'click' }, click('Anna Berg')], false],
   ]
   for (const [steps, isNoted] of cases) {
     const last = keptSteps(steps.map((step, index) => ({ step, askFor: ['Number'][index] }))).at(-1)!
-    const { foundBy, peers: kept } = last
+    const { foundBy, lookups, peers: kept } = last
     const names = peers.names.map(fingerprint)
-    const noted = isNoted && { foundBy: { Number: fingerprint('4711') }, peers: { names, isMarked: true } }
-    assert.deepEqual(foundBy && { foundBy, peers: kept }, noted || undefined, JSON.stringify(steps))
+    const noted = isNoted && {
+      ...{ foundBy: { Number: fingerprint('4711') }, lookups: ['Number'] },
+      peers: { ...peers, names },
+    }
+    assert.deepEqual(foundBy && { foundBy, lookups, peers: kept }, noted || undefined, JSON.stringify(steps))
     assert.equal('peers' in last, isNoted)
   }
 })

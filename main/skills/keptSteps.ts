@@ -259,20 +259,35 @@ function withNameOfRow(step: SkillStep): SkillStep {
   return { ...step, el: { ...step.el, row: first + ANYTHING } }
 }
 
-/** Notes of each thing by which asked texts it may have been found. What says such a text is today's, with all that follows. */
+/** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */
+const isLookup = (step: SkillStep, value: string) =>
+  'el' in step &&
+  (isSearch(step.el) ||
+    value.includes('@') ||
+    (numbersIn(value).length > 0 && (value.match(/\p{L}+/gu) ?? []).length < 2))
+
+/** Notes of each thing by which asked texts it may have been found, unless it says them. */
 function traceFinders() {
   let asked: Record<string, string> = {}
+  let lookups: string[] = []
   return (step: SkillStep, value: string): SkillStep => {
     const { peers, ...kept } = step
-    if (kept.t === 'navigate') asked = {}
+    if (kept.t === 'navigate') {
+      asked = {}
+      lookups = []
+    }
     const said = 'el' in kept ? Object.values({ ...kept.el, group: '' }).join('\n') : ''
-    const isSaid = (name: string) => [`{${name}}`, `{${name}:`].some(each => said.includes(each))
-    asked = Object.fromEntries(Object.entries(asked).filter(([name]) => !isSaid(name)))
-    const foundBy = asked
+    const isSaid = Object.keys(asked).some(name =>
+      [`{${name}}`, `{${name}:`].some(each => said.includes(each)),
+    )
+    const found = { foundBy: asked, ...(lookups.length > 0 && { lookups }) }
     const name = askedName(kept)
-    if (name && value) asked = { ...asked, [name]: fingerprint(value) }
-    if (!peers || Object.keys(foundBy).length === 0) return kept
-    return { ...kept, foundBy, peers: { ...peers, names: peers.names.map(fingerprint) } }
+    if (name && value) {
+      asked = { ...asked, [name]: fingerprint(value) }
+      if (isLookup(kept, value)) lookups = [...lookups, name]
+    }
+    if (!peers || isSaid || Object.keys(found.foundBy).length === 0) return kept
+    return { ...kept, ...found, peers: { ...peers, names: peers.names.map(fingerprint) } }
   }
 }
 

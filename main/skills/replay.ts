@@ -16,6 +16,7 @@ import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
 import {
   findStep,
+  isAnother,
   leavesText,
   OutcomeError,
   PROGRESS_LIMIT,
@@ -202,6 +203,16 @@ export function missingValues({ steps }: Skill, params: SkillValues): string | u
   return missing.length > 0 ? `This skill needs values for: ${missing.join(', ')}` : undefined
 }
 
+/** Under the name of another customer stand the same buttons. */
+function ofToday(step: SkillStep, params: SkillValues): SkillStep {
+  const today = withValues(step, params)
+  const { foundBy = {}, lookups = [] } = today
+  const isRenamed = lookups.some(name => isAnother({ [name]: foundBy[name] ?? '' }, params))
+  if (!('el' in today) || !isRenamed) return today
+  const { group: _title, ...el } = today.el
+  return { ...today, el }
+}
+
 async function runSteps(
   { window, signal, emit }: Run,
   tabId: string,
@@ -304,7 +315,7 @@ export async function replaySkill(
   const page = tabId === undefined ? undefined : getView(tabId)
   if (tabId === undefined || !page || window.isClosed) throw new Error(NO_TAB)
   let failure: ReplayFailure | undefined
-  const today = { ...skill, steps: skill.steps.map(step => withValues(step, params)) }
+  const today = { ...skill, steps: skill.steps.map(step => ofToday(step, params)) }
   const told = new Told(today.steps, params)
   await runAlone(
     window,

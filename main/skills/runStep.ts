@@ -153,7 +153,7 @@ const takesWhole = (call: PageCall, text: string, over: string) =>
   })
 
 /** Whether anything else is asked for today than at the recording. */
-const isAnother = (traces: Record<string, string> = {}, params: SkillValues) =>
+export const isAnother = (traces: Record<string, string> = {}, params: SkillValues) =>
   Object.entries(traces).some(([name, trace]) => fingerprint(params[name] ?? '') !== trace)
 
 /** The page's own controls stay where they are, whatever is asked for. What was found by it does not. */

@@ -7,7 +7,7 @@ import { linesOfValue } from './steps.ts'
 /** How much of a dialog with several buttons is there again when a cart or a board has others today. */
 const MOST = 0.75
 /** How much of a list is the same while the page itself has it, and no search brings it. */
-const SAME = 0.6
+const SAME = 0.7
 const FAILURE = /[❌✗✘✖✕⛔🚫🛑🟥🔴⚠❗💥👎]/u
 /** "34 %", "HTTP 503" */
 const INCOMPLETE = /(?<![\d.,])\d\d?(?:[.,]\d+)? ?%|(?:http|status|response|code|error)\W{0,3}[45]\d\d(?!\d)/i
@@ -44,10 +44,19 @@ export const fingerprint = (text: string): string =>
 
 /** Whether a list is that of the recording, if with a thing more or less. `before` has only traces of its names. */
 export function areSame(before: Peers, now: Peers): boolean {
-  const names = new Set(now.names.map(fingerprint))
-  const known = new Set(before.names)
-  const shared = [...known].filter(name => names.has(name)).length
-  return shared >= new Set([...known, ...names]).size * SAME && (now.isMarked || !before.isMarked)
+  const known = [...new Set(before.names)]
+  const names = [...new Set(now.names.map(fingerprint))]
+  const shared = known.filter(name => names.includes(name))
+  const isInOrder = names.filter(name => shared.includes(name)).every((name, at) => name === shared[at])
+  // Also a whole menu can stand lower, below a notice of today.
+  const isWhole = shared.length > 1 && shared.length === known.length && shared.length === names.length
+  return (
+    (isWhole || before.list === now.list) &&
+    isInOrder &&
+    shared.length >= new Set([...known, ...names]).size * SAME &&
+    (now.isMarked || !before.isMarked) &&
+    (now.isOnly || !before.isOnly)
+  )
 }
 
 /**

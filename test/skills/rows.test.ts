@@ -8,7 +8,7 @@ import { withScript } from './scriptInPage.ts'
 
 const SCRIPT = `
   import { corvDescribe } from './content/skills/describe.ts'
-  import { canBeHit, isInPlace, noteText, peersOf } from './content/skills/hits.ts'
+  import { canBeHit, isReplaced, noteText, peersOf } from './content/skills/hits.ts'
   import { findTarget } from './content/skills/locate.ts'
   import { describeRow } from './content/skills/rows.ts'
   globalThis.choose = (chosenFor, names) => {
@@ -34,7 +34,7 @@ const SCRIPT = `
     const target = { ...corvDescribe(control), ...describeRow(control) }
     const recorded = peersOf(control, target)
     const again = show(now)
-    return [recorded, isInPlace(again, target) ? peersOf(again, target) : null]
+    return [recorded, isReplaced(again, target) ? null : peersOf(again, target)]
   }
   globalThis.replay = (before, after) => {
     const show = html => {
@@ -451,6 +451,7 @@ test('the button of a text is none of what that may have found', () =>
 test('a thing that a search has found is told from what the page has for every search', () =>
   withScript(SCRIPT, async evaluate => {
     const link = (name: string, mark = '') => `<a href="/${name}" ${mark}>${name}</a>`
+    const box = (name: string, mark = '') => `<label><input type="radio" ${mark}>${name}</label>`
     const results = (...rows: string[]) => `<h1>People</h1><input>${table(...rows)}`
     const recent = '<h2>Seen last</h2>'
     const cases: [before: string, now: string, isSame: boolean][] = [
@@ -467,6 +468,13 @@ test('a thing that a search has found is told from what the page has for every s
       ['<div><p>Ann</p>[*Lock]</div>', '<div>Owes 9 €</div><div><p>Bob</p>[*Lock]</div>', true],
       [list('[1 h]', '[*24 h]', '[7 d]'), list('[1 h]', '[*24 h]', '[7 d]'), true],
       [list('[Ann]', '[*Bob]', '[Cy]'), list('[Ann]', '[*Bob]', '[Cy]', '[Di]'), true],
+      [list('[Ann]', '[*Bob]', '[Cy]'), list('[Cy]', '[*Bob]', '[Ann]'), false],
+      [
+        `<div>${link('Home')}${link('Ann', 'data-it')}</div>`,
+        `<div>News</div><div>${link('Home')}${link('Ann', 'data-it')}</div>`,
+        true,
+      ],
+      [`<div>${box('Ann', 'data-it')}</div>`, `<div>${box('Bob')}${box('Ann', 'data-it')}</div>`, false],
     ]
     for (const [before, now, isSame] of cases) {
       const pages = [before, now].map(html => JSON.stringify(page(html)))
