@@ -6,9 +6,12 @@ export interface Login {
 }
 
 /** As a page has sent it. */
-export interface SentLogin extends Login {
-  /** The password until then, where one was changed without a name beside it. */
-  replaced?: string
+export interface SentLogin {
+  /** None where the page shows none: it is then that of the saved login whose password was replaced. */
+  username?: string | undefined
+  password: string
+  /** The password until then, where the user has typed it to change it. */
+  replaced?: string | undefined
 }
 
 /** A login of the built-in store. */

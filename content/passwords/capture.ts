@@ -6,6 +6,7 @@ import {
   getLastingPassword,
   getNameSentWith,
   getReplaced,
+  getUsernameField,
   isCalledCode,
   isPassword,
   isSeen,
@@ -14,26 +15,23 @@ import {
   readForms,
   usernamesAmong,
 } from './fields.ts'
+import { isGenerated } from './generated.ts'
 import { followScripts } from './scriptedSending.ts'
 import { getNameOfStepBefore } from './steps.ts'
 
 let reported: SentLogin | undefined
-let generated = ''
 
 const isReported = ({ username, password, replaced }: SentLogin) =>
-  reported?.username === username && reported.password === password && reported.replaced === replaced
+  reported !== undefined &&
+  reported.username === username &&
+  reported.password === password &&
+  reported.replaced === replaced
 
 /** Without the user's hand a page does not bring back a bar that they have closed. */
 function reportLogin(login: SentLogin): void {
   if (isReported(login) && !navigator.userActivation.isActive) return
   reported = login
   corvellaPage.send('password-form-filled', login)
-}
-
-/** A form that it is sent with may not tell which of its passwords is the new one. */
-export function reportGenerated(username: string, password: string): void {
-  generated = password
-  reportLogin({ username, password })
 }
 
 const isFilled = ({ value }: HTMLInputElement) => value !== ''
@@ -44,21 +42,31 @@ function getEntered(passwords: readonly HTMLInputElement[]): HTMLInputElement[] 
   return [...entered.filter(isTyped), ...entered.filter(input => !isTyped(input))]
 }
 
+/** As the user has typed it: a page would learn from the answer whether it has guessed one. */
+function readReplaced(password: HTMLInputElement, entered: readonly HTMLInputElement[]): string | undefined {
+  const replaced = getReplaced(password, entered)
+  return replaced && isTyped(replaced) ? replaced.value : undefined
+}
+
 function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLogin | undefined {
   const entered = getEntered(passwords)
-  const password = getLastingPassword(entered, generated)
+  const password = getLastingPassword(entered)
   if (!password) return undefined
   const beside = forms.get(formOf(password)) ?? []
   const usernameOf = usernamesAmong(beside)
   const isAskedForName = usernameOf(password) !== undefined
   if (!isAskedForName && isCalledCode(password)) return undefined
+  const field = usernameOf(password, isFilled)
   const username =
-    usernameOf(password, isFilled)?.value ??
-    getNameSentWith(password, beside) ??
-    (isAskedForName ? undefined : getNameOfStepBefore())
-  if (username) return { username, password: password.value }
-  const replaced = getReplaced(password, entered, generated)
-  return replaced ? { username: '', password: password.value, replaced } : undefined
+    field?.value ?? getNameSentWith(password, beside) ?? (isAskedForName ? undefined : getNameOfStepBefore())
+  // A name that stands in the form may be that of a person. One that the user has typed may be that of a new account.
+  const replaced = field && isTyped(field) ? undefined : readReplaced(password, entered)
+  if (!username && !replaced && !isGenerated(password)) return undefined
+  return {
+    username: username || (isGenerated(password) ? '' : undefined),
+    password: password.value,
+    replaced,
+  }
 }
 
 function reportEntered(passwords: readonly HTMLInputElement[], forms: Forms): void {
@@ -106,6 +114,15 @@ function readLoginOf(entered: HTMLInputElement): SentLogin | undefined {
   const isOfAccount = (each: HTMLInputElement) =>
     isPassword(each) && isFilled(each) && usernameOf(each, isFilled) === username
   return readLogin(beside.filter(isOfAccount), forms)
+}
+
+/** Reports a password as soon as it is made: a page may send it in a way that nobody sees. */
+export function reportGenerated(field: HTMLInputElement): void {
+  reportLogin({
+    username: getUsernameField(field)?.value ?? getNameSentWith(field) ?? '',
+    password: field.value,
+    replaced: readLoginOf(field)?.replaced,
+  })
 }
 
 /** Reports logins as they are submitted; one sign-in may be reported several times. */

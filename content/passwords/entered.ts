@@ -9,7 +9,7 @@ const typedInto = new WeakSet<HTMLInputElement>()
 export const isChanging = (): boolean => Boolean(change?.eventPhase)
 
 /** By the user, not by a program. */
-export const isTyped = (password: HTMLInputElement): boolean => typedInto.has(password)
+export const isTyped = (field: HTMLInputElement): boolean => typedInto.has(field)
 
 /** The password that was entered last, as long as it stands there. */
 export const getLastEntered = (): HTMLInputElement | undefined =>
@@ -21,10 +21,11 @@ export function followPasswords(onEntered: (path: EventTarget[], isFirst: boolea
     change = event
     const path = event.composedPath()
     const [field] = path
-    if (!(field instanceof HTMLInputElement && isPassword(field))) return
+    if (!(field instanceof HTMLInputElement)) return
+    if (event.isTrusted) typedInto.add(field)
+    if (!isPassword(field)) return
     const isFirst = !last
     last = field
-    if (event.isTrusted) typedInto.add(field)
     onEntered(path, isFirst)
   }
   for (const type of ['input', 'change']) addEventListener(type, note, true)

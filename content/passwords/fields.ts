@@ -1,3 +1,4 @@
+import { isGenerated } from './generated.ts'
 import { wasPassword } from './revealed.ts'
 
 /** The fields of a login are searched at every use: pages rebuild their forms. */
@@ -193,26 +194,23 @@ export function getPasswordConfirmationField(primary: HTMLInputElement): HTMLInp
   return candidates.find(field => field !== primary)
 }
 
-function getNewPassword(passwords: readonly HTMLInputElement[], generated: string) {
+function getNewPassword(passwords: readonly HTMLInputElement[]) {
   const isRepeated = (input: HTMLInputElement) =>
     passwords.some(other => other !== input && other.value === input.value)
   return (
     passwords.find(isNewPassword) ??
     passwords.find(isRepeated) ??
     passwords.find(input => isCalled(input, /new/)) ??
-    passwords.find(({ value }) => value === generated)
+    passwords.find(isGenerated)
   )
 }
 
 /** Of the passwords that a form sends, the one that opens the account from then on. */
-export function getLastingPassword(
-  passwords: readonly HTMLInputElement[],
-  generated: string,
-): HTMLInputElement | undefined {
+export function getLastingPassword(passwords: readonly HTMLInputElement[]): HTMLInputElement | undefined {
   const isOld = (input: HTMLInputElement) =>
     isMarked(input, 'current-password') || isCalled(input, /(?<![a-z])old|current/)
   return (
-    getNewPassword(passwords, generated) ??
+    getNewPassword(passwords) ??
     passwords.find(input => !isOld(input) && isNamedPassword(input)) ??
     passwords.find(input => !isOld(input)) ??
     passwords[0]
@@ -223,13 +221,10 @@ export function getLastingPassword(
 export function getReplaced(
   password: HTMLInputElement,
   passwords: readonly HTMLInputElement[],
-  generated: string,
-): string | undefined {
-  if (password !== getNewPassword(passwords, generated) || !isNamedPassword(password)) return undefined
-  const [replaced, ...others] = new Set(
-    passwords.map(({ value }) => value).filter(value => value !== password.value),
-  )
-  return others.length === 0 ? replaced : undefined
+): HTMLInputElement | undefined {
+  if (password !== getNewPassword(passwords) || !isNamedPassword(password)) return undefined
+  const [replaced, ...others] = passwords.filter(({ value }) => value !== password.value)
+  return others.every(({ value }) => value === replaced?.value) ? replaced : undefined
 }
 
 /** Not one for signing up or for changing a password. */

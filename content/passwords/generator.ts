@@ -1,5 +1,6 @@
 import { reportGenerated } from './capture.ts'
-import { getNameSentWith, getPasswordConfirmationField, getUsernameField } from './fields.ts'
+import { getPasswordConfirmationField } from './fields.ts'
+import { noteGenerated } from './generated.ts'
 
 /** Without vowels it spells no words. */
 const ALPHABET = 'bcdfghjklmnpqrstvwxyzBCDFGHJKLMNPQRSTVWXYZ0123456789-_!'
@@ -24,6 +25,7 @@ function generatedPassword(): string {
 
 function fillWithInputEvent(field: HTMLInputElement, data: string): void {
   field.value = data
+  noteGenerated(field)
   // Frameworks listen at their root, and put the old value back when they hear nothing.
   field.dispatchEvent(new InputEvent('input', { inputType: 'insertReplacementText', data, bubbles: true }))
 }
@@ -54,8 +56,7 @@ export function generateOnRequest(): void {
     if (confirmation) fillWithInputEvent(confirmation, password)
     // The page may refuse it.
     setTimeout(() => {
-      if (target.value === password)
-        reportGenerated(getUsernameField(target)?.value ?? getNameSentWith(target) ?? '', password)
+      if (target.value === password) reportGenerated(target)
     })
   })
 }

@@ -163,26 +163,29 @@ export function takeEnteredName(sender: FrameSender): string | undefined {
 }
 
 /** Whose password was changed. Of two accounts that had the same one, a page without a name may mean either. */
-function nameOfChanged(replaced: unknown, saved: readonly Login[] = []): string | undefined {
-  const [changed, ...others] = saved.filter(({ password }) => password === replaced)
-  return others.length === 0 ? changed?.username : undefined
+function nameOfChanged(replaced: unknown, saved: readonly Login[]): string | undefined {
+  const [changed, ...others] = new Set(
+    saved.filter(({ password }) => password === replaced).map(({ username }) => username),
+  )
+  return others.length === 0 ? changed : undefined
 }
 
 /** Has the window offer to save a submitted login, unless it is saved already. */
 export async function handleReportedLogin(data: unknown, sender: FrameSender): Promise<void> {
   const asker = askerOf(sender)
   if (!asker || !isRecord(data) || activeManagerName() !== BUILT_IN) return
-  const { password, replaced } = data
+  const { username: named, password, replaced } = data
   const domain = asker.place
-  if (typeof data.username !== 'string' || typeof password !== 'string') return
+  if (typeof password !== 'string') return
   if (neverSaveDomains(settings.get('passwordsNeverSaveDomains')).includes(domain)) return
   try {
     // Whoever has signed in types on elsewhere, so no PIN is asked: while it locks, a saved login is offered again. To
     // keep silent about it would tell a page, which the bar pushes down, and a passer-by that they have guessed right.
-    const saved = await getLogins(await loadManager(BUILT_IN), asker)
-    const username = replaced === undefined ? data.username : nameOfChanged(replaced, saved)
-    if (username === undefined) return
-    const isSaved = saved?.some(login => login.username === username && login.password === password)
+    const saved = (await getLogins(await loadManager(BUILT_IN), asker)) ?? []
+    const isKnown = saved.some(login => login.username === named)
+    const username = isKnown ? named : (nameOfChanged(replaced, saved) ?? named)
+    if (typeof username !== 'string') return
+    const isSaved = saved.some(login => login.username === username && login.password === password)
     if (isSaved) asker.window.send('passwordIsSaved', { domain, username })
     else asker.window.send('offerToSavePassword', { domain, username, password })
   } catch (error) {

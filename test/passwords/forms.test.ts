@@ -101,6 +101,10 @@ const CHANGE_ALONE = `<label>Current password <input type="password" name="old">
   <label>New password <input type="password" name="first"></label>
   <label>Repeat <input type="password" name="second"></label>${BUTTON}`
 
+const PROFILE = `<div><label>Full name <input name="a1" value="Ada Lovelace"></label></div><div>${CHANGE_ALONE}</div>`
+const RESET = `<label>New password <input type="password" name="first"></label>
+  <label>Repeat <input type="password" name="second"></label>${BUTTON}`
+
 const CARD = `<input name="card_name"><input type="password" name="cvv">`
 /** Hidden like passwords, under a name that the page knows. */
 const CODES = `<input type="hidden" name="username" value="ada"><input type="password" name="code">
@@ -130,6 +134,9 @@ const PAGES: Record<string, string> = {
   read: `<form oninput="new FormData(this)" onchange="new FormData(this)">${SIGN_IN + BUTTON}</form>`,
   nameless: inForm(CHANGE_ALONE),
   'nameless PIN': inForm(CHANGE_ALONE.replace('New password', 'New PIN')),
+  profile: inForm(PROFILE),
+  "bob's profile": inForm(PROFILE.replace('Ada Lovelace', 'bob')),
+  reset: inForm(RESET),
   unmarked: inForm(CHANGE.replace('<input type="password" name="second">', '') + BUTTON),
 }
 
@@ -190,6 +197,23 @@ test('a generated password is not given up for the old one, also where nothing m
   }
 })
 
+test('a generated password is offered as the user has changed it', async () => {
+  const page = await visit(browser, address('sent', 'reset'))
+  await page.click('[name="first"]', 3)
+  await choose(browser, 'Generate Password')
+  await browser.until(`!${BAR}.hidden`)
+  const [, generated] = (await offer())!
+  for (const field of ['first', 'second']) {
+    await page.click(`[name="${field}"]`)
+    browser.press('End')
+    browser.type(field === 'first' ? '@1' : `${generated}@1`)
+  }
+  await holds(page, `${generated}@1`, `${generated}@1`)
+  await page.click('button')
+  await becomes(offer, ['', `${generated}@1`])
+  await closeBar()
+})
+
 test('a login is offered from a component, and in two steps if the site marks the name', async () => {
   for (const [name, isOffered] of Object.entries(TYPED)) {
     await visit(browser, site.at('typed', name))
@@ -227,7 +251,7 @@ test('a saved login goes into the form for signing in', async () => {
     await holds(await visit(browser, address('filled', name)), ...values)
 })
 
-test('a password that is changed without a name belongs to the one login that had it', async () => {
+test('a password that is changed belongs to the one login that had it, unless another is named', async () => {
   for (const [username, password] of Object.entries({ ada: 'adas', bob: 'shared', carl: 'shared' }))
     await invoke(browser, 'credentialStoreSetPassword', { domain: 'changed.localhost', username, password })
   const cases: [form: string, old: string, offered: string[] | null][] = [
@@ -235,6 +259,9 @@ test('a password that is changed without a name belongs to the one login that ha
     ['nameless', 'unknown', null],
     ['nameless PIN', 'adas', null],
     ['nameless', 'adas', ['ada', 'afterwards']],
+    ['profile', 'unknown', ['Ada Lovelace', 'afterwards']],
+    ['profile', 'adas', ['ada', 'afterwards']],
+    ["bob's profile", 'adas', ['bob', 'afterwards']],
   ]
   for (const [form, old, offered] of cases) {
     const page = await visit(browser, address('changed', form))
