@@ -6,7 +6,8 @@ import { linkAddress, ownText, withoutNumbers } from './describe.ts'
 /** What lies in an editor is the user's text, and names nothing else. */
 export const NOT_WRITTEN = ':not([contenteditable]:not([contenteditable="false"]) *)'
 export const LISTED = `:is(li, tr, article, [role="listitem"], [role="row"], [role="treeitem"])${NOT_WRITTEN}`
-const LISTED_CLASS = /(^|[-_])(card|item|product|result)$/i
+/** Not each field of a form, which some libraries call "form-item". */
+const LISTED_CLASS = /(^|(?<!form)[-_])(card|item|product|result)$/i
 export const HEADINGS = `:is(h1, h2, h3, h4, h5, h6, [role="heading"])${NOT_WRITTEN}`
 /** Many a site has no headings for the things in a list. */
 export const TITLES = `${HEADINGS}, :is(a, a *, :has(> a))[class*="title" i]`

@@ -1,4 +1,4 @@
-import type { SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
+import type { Peers, SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { isOpened, isTurnedOn } from './boxes.ts'
 import { describeComponent, hitsOnlyButton, isControlItself, isWithinComponent } from './components.ts'
 import { corvDescribe, formatsIn, heldText, isVisible, linesOf, ownText } from './describe.ts'
@@ -56,8 +56,8 @@ let given = new WeakMap<HTMLElement, string>()
 let givenFormats = new WeakMap<HTMLElement, string[]>()
 /** Where the user has replaced all of that. */
 let replaced = new WeakSet<HTMLElement>()
-/** The field that the user is writing in, with what it held before. */
-let writing: { field: HTMLElement; before: string } | undefined
+/** The field that the user is writing in, with what it held before, and as it was. A text can bring a list around it. */
+let writing: { field: HTMLElement; before: string; el?: StepTarget; peers?: Peers } | undefined
 /** The web component that the last step was in. */
 let lastComponent: Element | undefined
 let lastClicked: Element | undefined
@@ -156,7 +156,8 @@ function reportTyping(
   // A page may have emptied the field since, and the user typed the same again.
   const isRewritten = writing?.field === field && value !== writing.before
   const isNew = (isRewritten || value !== reported.get(field)) && (value !== '' || isTextField(field))
-  if (writing?.field === field) writing = undefined
+  const begun = writing?.field === field ? writing : undefined
+  if (begun) writing = undefined
   // A page writes there what was chosen from its list, and the replay may choose something else.
   const isUsers = entered.delete(field)
   if (!isUsers && value !== reported.get(field)) noteGiven(field, value)
@@ -175,10 +176,10 @@ function reportTyping(
   } else if (isNew && isUsers) {
     const typed = typedInto(field, value)
     const formats = newFormats(field)
-    const el = describe(field)
+    const el = begun?.el ?? describe(field)
     report({
       ...{ t: 'type', el, ...typed, besidePassword: isBesidePassword(field) },
-      peers: peersOf(field, el),
+      peers: begun?.peers ?? peersOf(field, el),
       ...(formats.length > 0 && { formats }),
       ...(keepsFocus && { keepsFocus }),
     })
@@ -234,7 +235,8 @@ function startWriting(target: EventTarget | null): void {
   const last = reported.get(target) ?? given.get(target)
   if (before !== reported.get(target) && !hasOnlyNewLines(target, last)) noteGiven(target, before)
   noteText(target, shownControls())
-  writing = { field: target, before }
+  const el = describe(target)
+  writing = { field: target, before, el, peers: peersOf(target, el) }
 }
 
 const onWriting = ({ target }: Event) => startWriting(target)

@@ -183,6 +183,12 @@ test('a text that was asked for leads to nobody whom only the recorded one has f
       { tag: 'a', text: 'Remove', row: '{Who}' },
     ],
   )
+  const order = { tag: 'a', text: '50012', row: 'Anna Berg', up: '2', thing: '/people/12' }
+  const [, opened] = keptSteps([
+    { step: { t: 'type', el, value: '50012' }, askFor: 'Order' },
+    { step: { t: 'click', el: order }, askFor: undefined },
+  ])
+  assert.deepEqual(opened, { t: 'click', el: { tag: 'a', text: '{Order}' } })
   const address = { tag: 'div', text: '5 Main Street, Berlin' }
   const [, row] = keptSteps([
     { step: { t: 'type', el, value: 'berlin main', keepsFocus: true }, askFor: 'Address' },

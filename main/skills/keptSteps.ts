@@ -250,12 +250,17 @@ function leaveOwnThings() {
   }
 }
 
-/** Behind another name than "Anna Berg" stands another city. Of several rows with a name, only the whole tells which it is. */
+/**
+ * Behind another name than "Anna Berg" stands another city, and beside another order somebody else. Of several rows with a name,
+ * only the whole tells which it is.
+ */
 function withNameOfRow(step: SkillStep): SkillStep {
   if (step.t !== 'click' || step.isOwn || step.el.shared) return step
-  const [first = '', ...others] = step.el.row?.split('\n') ?? []
-  const isNamed = /^[^\p{L}\d{}]?\{[^{}]+\}$/u.test(first)
-  if (!isNamed || others.length === 0 || others.some(line => line.includes('{'))) return step
+  const { row = '', up: _up, thing: _thing, spot: _spot, ...alone } = step.el
+  const isAsked = (text = '') => /^[^\p{L}\d{}]?\{[^{}]+\}$/u.test(text)
+  if (row && isAsked(step.el.text) && !row.includes('{')) return { ...step, el: alone }
+  const [first = '', ...others] = row.split('\n')
+  if (!isAsked(first) || others.length === 0 || others.some(line => line.includes('{'))) return step
   return { ...step, el: { ...step.el, row: first + ANYTHING } }
 }
 
@@ -286,8 +291,12 @@ function traceFinders() {
       asked = { ...asked, [name]: fingerprint(value) }
       if (isLookup(kept, value)) lookups = [...lookups, name]
     }
-    if (!peers || isSaid || Object.keys(found.foundBy).length === 0) return kept
-    return { ...kept, ...found, peers: { ...peers, names: peers.names.map(fingerprint) } }
+    const isUnderTitle = lookups.length > 0 && 'el' in kept && kept.el.group !== undefined
+    if (isSaid || !(peers || isUnderTitle) || Object.keys(found.foundBy).length === 0) return kept
+    return {
+      ...{ ...kept, ...found },
+      ...(peers && { peers: { ...peers, names: peers.names.map(fingerprint) } }),
+    }
   }
 }
 

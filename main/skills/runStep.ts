@@ -162,9 +162,9 @@ async function requireSameThing(
   { el, foundBy, peers }: SkillStep & { el: StepTarget },
   params: SkillValues,
 ): Promise<void> {
-  if (!isAnother(foundBy, params)) return
+  if (!peers || !isAnother(foundBy, params)) return
   const now = await ask(call, 'peers', el).catch(swallow)
-  if (!(peers && now && areSame(peers, now)))
+  if (!(now && areSame(peers, now)))
     throw new RecordingError(
       `${describeTarget(el)}${besideWhat(el)} may be what a search had found at the recording, and today something else is asked for`,
     )
