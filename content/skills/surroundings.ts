@@ -17,7 +17,7 @@ import { isLasting, isName, withoutNews } from './kindsOfText.ts'
 import { isPasswordField, isSensitiveField } from './secrets.ts'
 
 /** What is in them is no part of what a row says. */
-const VALUES = 'select, textarea, [contenteditable], script, style'
+const VALUES = 'select, datalist, textarea, [contenteditable], script, style'
 const CONTROLS = `button, [role="button"], [role="tab"], [role^="menu"], [role="option"], ${VALUES}`
 const TEXT_FIELDS = ['text', 'search', 'email', 'url', 'tel'].map(type => `[type="${type}"]`).join()
 const WRITTEN = `input:is(:not([type]), ${TEXT_FIELDS}), textarea`
