@@ -189,6 +189,12 @@ test('a text that was asked for leads to nobody whom only the recorded one has f
     { step: { t: 'click', el: order }, askFor: undefined },
   ])
   assert.deepEqual(opened, { t: 'click', el: { tag: 'a', text: '{Order}' } })
+  const bill = { tag: 'button', text: 'Mail to me', row: 'December 2026', up: '2' }
+  const [, mailed] = keptSteps([
+    { step: { t: 'type', el, value: 'December 2026' }, askFor: 'Month' },
+    { step: { t: 'click', el: { ...bill, spot: 'first' } }, askFor: undefined },
+  ])
+  assert.deepEqual(mailed, { t: 'click', el: { ...bill, row: '{Month}' } })
   const address = { tag: 'div', text: '5 Main Street, Berlin' }
   const [, row] = keptSteps([
     { step: { t: 'type', el, value: 'berlin main', keepsFocus: true }, askFor: 'Address' },

@@ -256,12 +256,15 @@ function leaveOwnThings() {
  */
 function withNameOfRow(step: SkillStep): SkillStep {
   if (step.t !== 'click' || step.isOwn || step.el.shared) return step
-  const { row = '', up: _up, thing: _thing, spot: _spot, ...alone } = step.el
+  const { row = '', up, thing: _thing, spot, ...alone } = step.el
   const isAsked = (text = '') => /^[^\p{L}\d{}]?\{[^{}]+\}$/u.test(text)
   if (row && isAsked(step.el.text) && !row.includes('{')) return { ...step, el: alone }
   const [first = '', ...others] = row.split('\n')
-  if (!isAsked(first) || others.length === 0 || others.some(line => line.includes('{'))) return step
-  return { ...step, el: { ...step.el, row: first + ANYTHING } }
+  if (!isAsked(first)) return step
+  // The month that is asked for need not be the newest.
+  const el = spot === 'first' ? { ...alone, row, ...(up && { up }) } : step.el
+  const isWhole = others.length === 0 || others.some(line => line.includes('{'))
+  return { ...step, el: isWhole ? el : { ...el, row: first + ANYTHING } }
 }
 
 /** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */
