@@ -52,6 +52,8 @@ export interface Peers {
   isMarked: boolean
   /** Whether the page has no other control like it. */
   isOnly: boolean
+  /** Whether the page says that it has found nothing. */
+  isFruitless: boolean
 }
 
 /** Has either the recorded text, or the name of a value that is asked at every run. */

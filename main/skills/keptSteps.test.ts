@@ -205,7 +205,8 @@ test('a text that was asked for leads to nobody whom only the recorded one has f
 
 test('a thing that an asked text may have found is noted with it, unless it says that text', () => {
   const asked = { t: 'type', el, value: '4711' }
-  const peers = { list: 'ul', names: ['Anna Berg', 'Ben Cole'], isMarked: true, isOnly: false }
+  const marks = { isMarked: true, isOnly: false, isFruitless: false }
+  const peers = { list: 'ul', names: ['Anna Berg', 'Ben Cole'], ...marks }
   const click = (text: string, more = {}) => ({ t: 'click', el: { tag: 'a', text, ...more }, peers })
   const cases: [steps: object[], isNoted: boolean][] = [
     [[asked, click('Anna Berg')], true],

@@ -5,6 +5,7 @@ import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 import {
   askedName,
   cleanStep,
+  fieldName,
   isCut,
   linesOfValue,
   TYPED_LENGTH,
@@ -256,9 +257,10 @@ function leaveOwnThings() {
  */
 function withNameOfRow(step: SkillStep): SkillStep {
   if (step.t !== 'click' || step.isOwn || step.el.shared) return step
-  const { row = '', up, thing: _thing, spot, ...alone } = step.el
+  const { row = '', up, thing: _thing, spot, group, ...alone } = step.el
   const isAsked = (text = '') => /^[^\p{L}\d{}]?\{[^{}]+\}$/u.test(text)
-  if (row && isAsked(step.el.text) && !row.includes('{')) return { ...step, el: alone }
+  if (row && isAsked(step.el.text) && !row.includes('{'))
+    return { ...step, el: { ...alone, ...(group && { group }) } }
   const [first = '', ...others] = row.split('\n')
   if (!isAsked(first)) return step
   // The month that is asked for need not be the newest.
@@ -274,15 +276,20 @@ const isLookup = (step: SkillStep, value: string) =>
     value.includes('@') ||
     (numbersIn(value).length > 0 && (value.match(/\p{L}+/gu) ?? []).length < 2))
 
+/** "Go to staff number" shows one row of many, and may leave no mark there. */
+const POINTS = /\b(?:go|jump|skip|scroll) to\b|\bgehe? zu\b|\baller à|\bir a\b|\bvai a\b|\bga naar\b/i
+
 /** Notes of each thing by which asked texts it may have been found, unless it says them. */
 function traceFinders() {
   let asked: Record<string, string> = {}
   let lookups: string[] = []
+  let isPointed = false
   return (step: SkillStep, value: string): SkillStep => {
     const { peers, ...kept } = step
     if (kept.t === 'navigate') {
       asked = {}
       lookups = []
+      isPointed = false
     }
     const said = 'el' in kept ? Object.values({ ...kept.el, group: '' }).join('\n') : ''
     const isSaid = Object.keys(asked).some(name =>
@@ -293,13 +300,13 @@ function traceFinders() {
     if (name && value) {
       asked = { ...asked, [name]: fingerprint(value) }
       if (isLookup(kept, value)) lookups = [...lookups, name]
+      isPointed = 'el' in kept && POINTS.test(fieldName(kept.el))
     }
     const isUnderTitle = lookups.length > 0 && 'el' in kept && kept.el.group !== undefined
     if (isSaid || !(peers || isUnderTitle) || Object.keys(found.foundBy).length === 0) return kept
-    return {
-      ...{ ...kept, ...found },
-      ...(peers && { peers: { ...peers, names: peers.names.map(fingerprint) } }),
-    }
+    if (!peers) return { ...kept, ...found }
+    const isMarked = peers.isMarked || (isPointed && 'el' in kept && kept.el.row !== undefined)
+    return { ...kept, ...found, peers: { ...peers, names: peers.names.map(fingerprint), isMarked } }
   }
 }
 

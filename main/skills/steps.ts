@@ -49,11 +49,12 @@ function cleanTarget(sent: unknown): StepTarget | null {
 const cleanTargets = (sent: unknown): StepTarget[] =>
   Array.isArray(sent) ? sent.flatMap(each => cleanTarget(each) ?? []) : []
 
-const cleanPeers = ({ list, names, isMarked, isOnly }: Record<string, unknown>): Peers => ({
+const cleanPeers = ({ list, names, ...marks }: Record<string, unknown>): Peers => ({
   list: textOf(list, 300),
   names: Array.isArray(names) ? names.map(each => textOf(each, 100)) : [],
-  isMarked: isMarked === true,
-  isOnly: isOnly === true,
+  isMarked: marks.isMarked === true,
+  isOnly: marks.isOnly === true,
+  isFruitless: marks.isFruitless === true,
 })
 
 /** Rebuilds what a page or a window sent. With a name to ask for, a typed text is dropped. */

@@ -55,7 +55,8 @@ export function areSame(before: Peers, now: Peers): boolean {
     isInOrder &&
     shared.length >= new Set([...known, ...names]).size * SAME &&
     (now.isMarked || !before.isMarked) &&
-    (now.isOnly || !before.isOnly)
+    (now.isOnly || !before.isOnly) &&
+    (before.isFruitless || !now.isFruitless)
   )
 }
 
