@@ -227,6 +227,7 @@ test('the pair is there again when the user keeps the tab, or both tabs, that th
   await browser.until(`!${isAsked}`)
   await showsPages('right', 'other')
   await isSelected('right')
+  await right.until('document.hasFocus()')
 
   for (const page of [right, other]) await page.evaluate(SAYS_LATE)
   await browser.click(tab('left'), 2)

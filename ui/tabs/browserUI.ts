@@ -247,10 +247,10 @@ async function closePage(tab: TabRecord, task: TaskRecord): Promise<void> {
     if (tasks.getTaskContainingTab(tab.id)) return
     const selected = tabs.getSelected() ?? ''
     bringBack(tab, task.id, place)
-    if ((await closingQuestions.ask(question)) === 0) {
-      browserUI.goToTab(selected)
-      browserUI.closeTab(tab.id, { isAsked: false })
-    }
+    const isGivenUp = (await closingQuestions.ask(question)) === 0
+    // The dialog gives the keyboard back to the page that had it, which can be the other one of a split view.
+    browserUI.goToTab(isGivenUp ? selected : tab.id)
+    if (isGivenUp) browserUI.closeTab(tab.id, { isAsked: false })
   })
 }
 
