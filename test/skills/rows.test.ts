@@ -469,6 +469,7 @@ test('a thing that a search has found is told from what the page has for every s
       [list('[1 h]', '[*24 h]', '[7 d]'), list('[1 h]', '[*24 h]', '[7 d]'), true],
       [list('[Ann]', '[*Bob]', '[Cy]'), list('[Ann]', '[*Bob]', '[Cy]', '[Di]'), true],
       [list('[Ann]', '[*Bob]', '[Cy]'), list('[Cy]', '[*Bob]', '[Ann]'), false],
+      [list('[*Ann]'), `<p>No match. Seen last:</p>${list('[*Ann]')}`, false],
       [
         `<div>${link('Home')}${link('Ann', 'data-it')}</div>`,
         `<div>News</div><div>${link('Home')}${link('Ann', 'data-it')}</div>`,
