@@ -170,6 +170,10 @@ function nameOfChanged(replaced: unknown, saved: readonly Login[]): string | und
   return others.length === 0 ? changed : undefined
 }
 
+/** A page sees from the save bar whether it has guessed an old password. By their sites, those that were wrong. */
+const misses = new Map<string, Set<unknown>>()
+const MOST_MISSES = 5
+
 /** Has the window offer to save a submitted login, unless it is saved already. */
 export async function handleReportedLogin(data: unknown, sender: FrameSender): Promise<void> {
   const asker = askerOf(sender)
@@ -183,7 +187,11 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
     // keep silent about it would tell a page, which the bar pushes down, and a passer-by that they have guessed right.
     const saved = (await getLogins(await loadManager(BUILT_IN), asker)) ?? []
     const isKnown = saved.some(login => login.username === named)
-    const username = isKnown ? named : (nameOfChanged(replaced, saved) ?? named)
+    const missed = misses.get(domain) ?? new Set()
+    const changed = missed.size < MOST_MISSES ? nameOfChanged(replaced, saved) : undefined
+    if (replaced !== undefined && saved.length > 0 && changed === undefined)
+      misses.set(domain, missed.add(replaced))
+    const username = isKnown ? named : (changed ?? named)
     if (typeof username !== 'string') return
     const isSaved = saved.some(login => login.username === username && login.password === password)
     if (isSaved) asker.window.send('passwordIsSaved', { domain, username })

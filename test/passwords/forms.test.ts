@@ -273,6 +273,21 @@ test('a password that is changed belongs to the one login that had it, unless an
     await becomes(offer, offered)
   }
   await closeBar()
+  // The page sees from the bar whether it has guessed one. What it inserts like this counts as typed.
+  const page = await visit(browser, address('changed', 'nameless'))
+  await page.click('[name="old"]')
+  const [old, first, second] = ['old', 'first', 'second'].map(
+    name => `document.querySelector('[name="${name}"]')`,
+  )
+  await page.evaluate(`for (const guess of [...'abcdef', 'adas']) {
+    ${old}.select()
+    document.execCommand('insertText', false, guess)
+    ${first}.value = ${second}.value = 'guessed'
+    document.forms[0].dispatchEvent(new Event('submit'))
+  }`)
+  // What the page has reported was answered before this.
+  await invoke(browser, 'passwordPin:status')
+  assert.equal(await offer(), null)
 })
 
 test('a password is not filled in beside the fixed name of another account', async () => {

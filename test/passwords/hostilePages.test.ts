@@ -38,8 +38,6 @@ const PAGES = {
   // Fills the frame, so that a click at its middle is one on the key.
   keyFirst: `${SPY}<style>#user { position: fixed; top: 50%; right: calc(50% - 20px); margin: 0; translate: 0 -50% }</style>
     <script>setInterval(() => document.querySelector('${KEY}') && ${takesClicks(KEY)} && tell('key'), 50)</script>`,
-  change: `<form><input type="password" id="old"><input type="password" id="first" name="new_password">
-    <input type="password" id="second"></form>`,
   autoSubmit: `${FORM}<script>user.value = 'a'; pass.value = 'b'; onload = () => document.forms[0].submit()</script>`,
 }
 
@@ -184,17 +182,6 @@ test('the key turns red on a sub-domain', async () => {
   await pressKey(page)
   await keyTurnsRed(page)
   await holds(page, '', '')
-})
-
-const BAR_IS_SHOWN = `!document.getElementById('password-capture-bar').hidden`
-
-test('a page that fills in a change of the password does not learn from the save bar that it has guessed it', async () => {
-  const change = await visit(browser, site.at('bank', 'change'))
-  await change.evaluate(`old.value = 'for-bank.localhost', first.value = second.value = 'next'`)
-  await change.evaluate(`void document.forms[0].dispatchEvent(new Event('submit'))`)
-  // What the page has reported was answered before this.
-  await invoke(browser, 'credentialStoreGetCredentials')
-  assert.equal(await browser.evaluate(BAR_IS_SHOWN), false)
 })
 
 test('a page that submits a login by itself opens no prompt', async () => {
