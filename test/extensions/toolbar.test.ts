@@ -236,6 +236,17 @@ test('Tab goes round within a popup', async () => {
     browser.press(key)
     await popup.until(`document.activeElement.localName === '${element}'`)
   }
+  await popup.evaluate(`{
+    const dialog = document.createElement('dialog')
+    dialog.append(document.createElement('textarea'), document.createElement('select'))
+    document.body.append(dialog)
+    dialog.showModal()
+  }`)
+  for (const element of ['textarea', 'select', 'textarea']) {
+    await popup.until(`document.activeElement.localName === '${element}'`)
+    browser.press('Tab')
+  }
+  await popup.evaluate(`document.querySelector('dialog').remove()`)
   browser.press('Escape')
   await browser.until(`!(${HAS_POPUP})`)
 })

@@ -139,9 +139,9 @@ interface Wanted {
   options?: FocusOptions
 }
 
-/** Where Tab may stop. The engine knows better, and refuses the others the focus. */
+/** Where Tab may stop: at no dialog itself. The engine refuses the focus to what else is none. */
 const tabStops = (container: Element) => [
-  ...container.querySelectorAll<HTMLElement>('*:not([tabindex^="-"])'),
+  ...container.querySelectorAll<HTMLElement>('*:not([tabindex^="-"], dialog)'),
 ]
 
 /** What may get the focus as this opens. */
