@@ -281,32 +281,31 @@ const POINTS = /\b(?:go|jump|skip|scroll) to\b|\bgehe? zu\b|\baller à|\bir a\b|
 
 /** Notes of each thing by which asked texts it may have been found, unless it says them. */
 function traceFinders() {
-  let asked: Record<string, string> = {}
-  let lookups: string[] = []
-  let isPointed = false
+  let asked: { name: string; trace: string; isLookup: boolean; isPointer: boolean }[] = []
   return (step: SkillStep, value: string): SkillStep => {
     const { peers, ...kept } = step
-    if (kept.t === 'navigate') {
-      asked = {}
-      lookups = []
-      isPointed = false
-    }
-    const said = 'el' in kept ? Object.values({ ...kept.el, group: '' }).join('\n') : ''
-    const isSaid = Object.keys(asked).some(name =>
-      [`{${name}}`, `{${name}:`].some(each => said.includes(each)),
-    )
-    const found = { foundBy: asked, ...(lookups.length > 0 && { lookups }) }
+    if (kept.t === 'navigate') asked = []
+    const finders = asked
     const name = askedName(kept)
-    if (name && value) {
-      asked = { ...asked, [name]: fingerprint(value) }
-      if (isLookup(kept, value)) lookups = [...lookups, name]
-      isPointed = 'el' in kept && POINTS.test(fieldName(kept.el))
+    if (name && value && 'el' in kept) {
+      const isPointer = POINTS.test(fieldName(kept.el))
+      asked = [...asked, { name, trace: fingerprint(value), isLookup: isLookup(kept, value), isPointer }]
     }
-    const isUnderTitle = lookups.length > 0 && 'el' in kept && kept.el.group !== undefined
-    if (isSaid || !(peers || isUnderTitle) || Object.keys(found.foundBy).length === 0) return kept
-    if (!peers) return { ...kept, ...found }
-    const isMarked = peers.isMarked || (isPointed && 'el' in kept && kept.el.row !== undefined)
-    return { ...kept, ...found, peers: { ...peers, names: peers.names.map(fingerprint), isMarked } }
+    if (finders.length === 0 || !('el' in kept)) return kept
+    const said = Object.values({ ...kept.el, group: '' }).join('\n')
+    const lookups = finders.filter(each => each.isLookup).map(each => each.name)
+    const isUnderTitle = lookups.length > 0 && kept.el.group !== undefined
+    const isSaid = finders.some(each => said.includes(`{${each.name}}`) || said.includes(`{${each.name}:`))
+    if (isSaid || !(peers || isUnderTitle)) return kept
+    const isPointedAt = finders.at(-1)!.isPointer && kept.el.row !== undefined
+    return {
+      ...kept,
+      foundBy: Object.fromEntries(finders.map(each => [each.name, each.trace])),
+      ...(lookups.length > 0 && { lookups }),
+      ...(peers && {
+        peers: { ...peers, names: peers.names.map(fingerprint), isMarked: peers.isMarked || isPointedAt },
+      }),
+    }
   }
 }
 
