@@ -84,7 +84,7 @@ async function isGivenUp({ parent, ...ending }: Ending): Promise<boolean> {
 
 /** The user is closing the window, and with it all pages that live there, and perhaps the program. */
 export async function mayCloseWindow(window: NativeWindow): Promise<boolean> {
-  const loss = await describe(platform.pages.all().filter(page => page.livesIn(window)))
+  const loss = await describe(platform.pages.all().filter(page => page.isIn(window)))
   const cutsOff = neighbours.isDownloading?.() && !(await goesOnWith(countWindows() - 1))
   const detail = linesOf(loss, cutsOff && LOST_DOWNLOADS)
   return isGivenUp({ message: 'Close this window?', button: 'Close', detail, parent: window })

@@ -178,7 +178,7 @@ export class PageView extends EventEmitter<PageEvents> {
     return this.#shownIn
   }
 
-  /** Also while it is hidden there. */
+  /** Also while it is hidden there: it ends with that window. */
   isIn(window: NativeWindow): boolean {
     return this.#residence.isIn(window)
   }
@@ -317,11 +317,6 @@ export class PageView extends EventEmitter<PageEvents> {
       const { running } = this.#residence
       if (memory && running) recallAtLoad(running, memory)
     }
-  }
-
-  /** Whether the page ends with the window, which need not show it now. */
-  livesIn(window: NativeWindow): boolean {
-    return this.#residence.isIn(window)
   }
 
   /** Whether the page would ask the user before it is left; nothing if it is too busy to say so within `limit` ms. */
