@@ -340,17 +340,21 @@ test('a page of the extension shows in a tab, with its title and the keys of the
   await showsTabs(browser, 'second', 'linked', '[Choices]')
 })
 
-test("in a hidden tab, an extension's page that opens a dialog leaves the keyboard to whoever has it", async () => {
+test("in a hidden tab, an extension's page leaves the keyboard to whoever has it, whatever its script does", async () => {
   const inTab = await browser.findInExtension('options.html?tab')
   await inTab.until('document.hasFocus()')
-  const openDialog = `new Promise(resolve => {
+  const whatComesOf = (action: string) =>
+    inTab.evaluate(`new Promise(resolve => {
+      addEventListener('focus', () => resolve('takes it'), { once: true })
+      ${action}
+      setTimeout(resolve, ${TAKES_KEYBOARD}, 'waits')
+    })`)
+  const openDialog = (html: string) => `{
     const dialog = document.createElement('dialog')
-    dialog.innerHTML = '<p hidden><input autofocus></p><p contenteditable>Name</p>'
+    dialog.setHTMLUnsafe(${JSON.stringify(html)})
     document.body.append(dialog)
-    addEventListener('focus', () => resolve('takes it'), { once: true })
     dialog.showModal()
-    setTimeout(resolve, ${TAKES_KEYBOARD}, 'waits')
-  })`
+  }`
   browser.press('ctrl+2')
   await showsTabs(browser, 'second', '[linked]', 'Choices')
   await hasKeyboard(browser, 'linked')
@@ -392,7 +396,17 @@ test("in a hidden tab, an extension's page that opens a dialog leaves the keyboa
   await inTab.evaluate(`document.querySelectorAll('iframe').forEach(added => added.remove())`)
   const popup = await openPopup()
   await popup.until('document.hasFocus()')
-  assert.equal(await inTab.evaluate(openDialog), 'waits')
+  await inTab.evaluate(`document.body.append(Object.assign(document.createElement('label'), {
+    innerHTML: 'Agree <input type="checkbox" id="agree">'
+  }))`)
+  const steps = [
+    `document.querySelector('label').click()`,
+    `location.hash = 'agree'`,
+    openDialog('<p hidden><input autofocus></p><p contenteditable>Name</p>'),
+  ]
+  for (const step of steps) assert.equal(await whatComesOf(step), 'waits', step)
+  assert.equal(await inTab.evaluate(`document.getElementById('agree').checked`), true)
+  await inTab.evaluate(`document.querySelector('label').remove()`)
   await popup.until('document.hasFocus()')
   browser.press('Escape')
   await browser.until(`!${HAS_POPUP}`)

@@ -40,12 +40,9 @@ function handOverLinks(isTop: boolean): void {
   addEventListener('click', onClick, true)
   addEventListener('auxclick', onClick, true)
   if (!isTop) return
-  const navigation = globals.navigation as EventTarget
+  const { navigation } = window
   navigation.addEventListener('navigate', event => {
-    const { destination, downloadRequest } = event as unknown as {
-      destination: { url: string }
-      downloadRequest: unknown
-    }
+    const { destination, downloadRequest } = event
     if (isOwn(destination.url) || downloadRequest !== null) return
     event.preventDefault()
     tell('page.leave', destination.url)
@@ -199,6 +196,18 @@ function waitForKeyboard(): (element: HTMLElement) => void {
       if (fields.length > 0) remember(fields)
     }
   }
+  /** A label that a script clicks gives its field the focus, and a jump within the page its target, unless all is inert. */
+  function refuseFocus(event: Event): void {
+    const { documentElement: root } = document
+    const isScripts = event.type === 'click' ? !event.isTrusted : (event as NavigateEvent).hashChange
+    if (!isScripts || own.document.hasFocus() || root.inert) return
+    root.inert = true
+    queueMicrotask(() => {
+      root.inert = false
+    })
+  }
+  addEventListener('click', refuseFocus, true)
+  window.navigation.addEventListener('navigate', refuseFocus)
   addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
   function giveFocus(): void {
     const { elements, options } = wanted
