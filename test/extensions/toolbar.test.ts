@@ -414,6 +414,16 @@ test("in a hidden tab, an extension's page leaves the keyboard to whoever has it
   await showsTabs(browser, 'second', 'linked', '[Choices]')
   await inTab.until(`document.hasFocus() && document.activeElement.isContentEditable`)
   await inTab.evaluate(`document.querySelector('dialog').remove()`)
+
+  await editAddress(browser)
+  await inTab.until('!document.hasFocus()')
+  const component = (html: string) => `<p><template shadowrootmode="open">${html}</template></p>`
+  await inTab.evaluate(openDialog(component(component('<textarea></textarea>'))))
+  browser.press('Escape')
+  await inTab.until(
+    `document.activeElement.shadowRoot?.activeElement.shadowRoot.activeElement.localName === 'textarea'`,
+  )
+  await inTab.evaluate(`document.querySelector('dialog').remove()`)
 })
 
 test("in a tab, an extension's page asks before unsaved work is lost, and never over another tab", async () => {

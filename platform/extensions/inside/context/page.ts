@@ -136,10 +136,15 @@ interface Wanted {
   options?: FocusOptions
 }
 
+/** All that it holds, also within web components. */
+const elementsIn = (container: ParentNode): HTMLElement[] =>
+  [...container.querySelectorAll<HTMLElement>('*')].flatMap(element =>
+    element.shadowRoot ? [element, ...elementsIn(element.shadowRoot)] : element,
+  )
+
 /** Where Tab may stop: at no dialog itself. The engine refuses the focus to what else is none. */
-const tabStops = (container: Element) => [
-  ...container.querySelectorAll<HTMLElement>('*:not([tabindex^="-"], dialog)'),
-]
+const tabStops = (container: Element) =>
+  elementsIn(container).filter(element => !element.matches('[tabindex^="-"], dialog'))
 
 /** What may get the focus as this opens. */
 function fieldsOf(opened: HTMLElement): HTMLElement[] {
