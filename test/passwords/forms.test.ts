@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import { type Browser, startBrowser } from '../support/browser.ts'
+import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
 import { choose } from '../support/menu.ts'
 import { visit } from '../support/tabs.ts'
@@ -114,6 +114,42 @@ const FIXED = inForm(FIELDS.replace('name="username"', 'name="username" value="b
 const PASSWORD = inForm('<input type="password" name="password" autofocus>')
 const askFor = (name: string) => `<form action="password">${name}</form>`
 
+const BY_SCRIPT = `<div id="box"><label>E-mail <input name="a1"></label><input type="password" name="a2">
+    <button id="send">Send</button><button id="shut">Close</button></div><p id="outcome"></p><script>
+  const pause = time => new Promise(resolve => setTimeout(resolve, time))
+  const ask = async () => (await (await fetch('/session', { method: 'POST' })).text(), await pause(20))
+  const end = () => (outcome.textContent = 'answered')
+  const poll = () => setInterval(fetch, 300, '/news')
+  const refuse = () => ask().then(end)
+  const close = shut.onclick = () => box.remove()
+  onkeydown = ({ key }) => void (key === 'Escape' && close())</script>`
+/** By what the page does. */
+const TAKEN = {
+  'closes the form after the answer': 'send.onclick = () => ask().then(close).then(end)',
+  'shows that it is busy in place of the form': 'send.onclick = () => { close(); ask().then(end) }',
+  'asks for other things until a slow answer comes':
+    'poll(); send.onclick = () => pause(5500).then(ask).then(close).then(end)',
+  'goes on to another address': `send.onclick = () => ask().then(() => (location = '/session'))`,
+}
+/** By what the page does, and how the user closes the form. */
+const REFUSED: Record<string, [script: string, closed: '#shut' | 'Escape' | 'alt+Left' | undefined]> = {
+  'asks for other things later': ['send.onclick = refuse; shut.onclick = () => (close(), poll())', '#shut'],
+  'closes its form at a key': ['send.onclick = refuse', 'Escape'],
+  'has an address for its form': [
+    `history.pushState(0, '', '?form'); onpopstate = close; send.onclick = refuse`,
+    'alt+Left',
+  ],
+  'tells of each click': [
+    `send.onclick = refuse; shut.onclick = () => { fetch('/clicks'); close() }`,
+    '#shut',
+  ],
+  'builds its form anew': [
+    `send.onclick = () => { const html = box.outerHTML; close()
+      ask().then(() => document.body.insertAdjacentHTML('afterbegin', html)).then(end) }`,
+    undefined,
+  ],
+}
+
 /** Pages that are used by the keyboard alone, and whether the name is offered with the password. */
 const TYPED: Record<string, boolean> = { component: true, marked: true, newsletter: false }
 const STEPS = {
@@ -129,6 +165,7 @@ const PAGES: Record<string, string> = {
   ...Object.fromEntries(Object.entries(SENT).map(([name, [page]]) => [name, page])),
   'below a closed panel': `<div hidden>${inForm(SIGN_IN + BUTTON)}</div>${inForm(SIGN_IN + BUTTON)}`,
   'below a card': inForm(CARD + BUTTON) + inForm(SIGN_IN + BUTTON),
+  'by script': BY_SCRIPT,
   codes: inForm(CODES + BUTTON),
   fixed: FIXED,
   read: `<form oninput="new FormData(this)" onchange="new FormData(this)">${SIGN_IN + BUTTON}</form>`,
@@ -179,6 +216,38 @@ for (const [name, [, typed, offered]] of Object.entries(SENT)) {
     await closeBar()
   })
 }
+
+async function sendByScript(script: string): Promise<TabPage> {
+  const page = await visit(browser, address('sent', 'by script'))
+  await page.evaluate(`{ ${script} }`)
+  await page.click('[name="a1"]')
+  browser.type('ada@a.example\tadas')
+  await page.until(`document.querySelector('[name="a2"]').value === 'adas'`)
+  await page.click('#send')
+  return page
+}
+
+test('a login that a script sends is offered once the page has taken it', async () => {
+  for (const script of Object.values(TAKEN)) {
+    await sendByScript(script)
+    await becomes(offer, ['ada@a.example', 'adas'])
+    await closeBar()
+  }
+})
+
+test('one that the page has refused is not, though the user closes the form', async () => {
+  for (const [name, [script, closed]] of Object.entries(REFUSED)) {
+    const page = await sendByScript(script)
+    await page.until('outcome.textContent')
+    if (closed === '#shut') await page.click(closed)
+    else if (closed) browser.press(closed)
+    if (closed) await page.until(`!document.getElementById('box')`)
+    // By then the page has had other answers, and what it shows was looked at again.
+    await page.evaluate('pause(700)')
+    await invoke(browser, 'passwordPin:status')
+    assert.equal(await offer(), null, name)
+  }
+})
 
 test('a generated password is not given up for the old one, also where nothing marks it as new', async () => {
   for (const name of ['that changes a password', 'unmarked']) {
