@@ -163,7 +163,7 @@ export function takeEnteredName(sender: FrameSender): string | undefined {
 }
 
 /** Whose password was changed. Of two accounts that had the same one, a page without a name may mean either. */
-function nameOfChanged(replaced: unknown, saved: readonly Login[]): string | undefined {
+function nameOfChanged(replaced: string, saved: readonly Login[]): string | undefined {
   const [changed, ...others] = new Set(
     saved.filter(({ password }) => password === replaced).map(({ username }) => username),
   )
@@ -171,8 +171,21 @@ function nameOfChanged(replaced: unknown, saved: readonly Login[]): string | und
 }
 
 /** A page sees from the save bar whether it has guessed an old password. By their sites, those that were wrong. */
-const misses = new Map<string, Set<unknown>>()
+const misses = new Map<string, Set<string>>()
 const MOST_MISSES = 5
+/** By their sites, those last found, as they were: the site may refuse a new password that the user has saved by then. */
+const changedLogins = new Map<string, Login>()
+
+function findChanged(site: string, replaced: string, saved: readonly Login[]): string | undefined {
+  const missed = misses.get(site) ?? new Set()
+  if (saved.length === 0 || missed.size >= MOST_MISSES) return undefined
+  const before = changedLogins.get(site)
+  const username =
+    nameOfChanged(replaced, saved) ?? (before?.password === replaced ? before.username : undefined)
+  if (username === undefined) misses.set(site, missed.add(replaced))
+  else changedLogins.set(site, { username, password: replaced })
+  return username
+}
 
 /** Has the window offer to save a submitted login, unless it is saved already. */
 export async function handleReportedLogin(data: unknown, sender: FrameSender): Promise<void> {
@@ -187,11 +200,9 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
     // keep silent about it would tell a page, which the bar pushes down, and a passer-by that they have guessed right.
     const saved = (await getLogins(await loadManager(BUILT_IN), asker)) ?? []
     const isKnown = saved.some(login => login.username === named)
-    const missed = misses.get(domain) ?? new Set()
-    const changed = missed.size < MOST_MISSES ? nameOfChanged(replaced, saved) : undefined
-    if (replaced !== undefined && saved.length > 0 && changed === undefined)
-      misses.set(domain, missed.add(replaced))
-    const username = isKnown ? named : (changed ?? named)
+    const changed =
+      typeof replaced === 'string' && !isKnown ? findChanged(domain, replaced, saved) : undefined
+    const username = changed ?? named
     if (typeof username !== 'string') return
     const isSaved = saved.some(login => login.username === username && login.password === password)
     if (isSaved) asker.window.send('passwordIsSaved', { domain, username })

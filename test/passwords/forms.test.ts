@@ -359,6 +359,19 @@ test('a password that is changed belongs to the one login that had it, unless an
   assert.equal(await offer(), null)
 })
 
+test('a new password that a site has refused is changed again, though the user has saved it', async () => {
+  const login = { domain: 'strict.localhost', username: 'ada', password: 'adas' }
+  await invoke(browser, 'credentialStoreSetPassword', login)
+  for (const password of ['weak', 'stronger']) {
+    const page = await visit(browser, address('strict', 'nameless'))
+    await page.click('[name="old"]')
+    browser.type(`adas\t${password}\t${password}\n`)
+    await becomes(offer, ['ada', password])
+    await browser.click('#password-capture-save')
+    await becomes(offer, null)
+  }
+})
+
 test('a password is not filled in beside the fixed name of another account', async () => {
   const page = await visit(browser, address('filled', 'fixed'))
   await pressKey(page)
