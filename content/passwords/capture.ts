@@ -10,6 +10,7 @@ import {
   isCalledCode,
   isPassword,
   isSeen,
+  isSurelyUsername,
   partsAround,
   prefer,
   readForms,
@@ -66,6 +67,7 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLo
     username: username || (isGenerated(password) ? '' : undefined),
     password: password.value,
     replaced,
+    isSureName: field ? isSurelyUsername(field) : username !== undefined,
   }
 }
 
@@ -119,9 +121,9 @@ function readLoginOf(entered: HTMLInputElement): SentLogin | undefined {
 /** Reports a password as soon as it is made: a page may send it in a way that nobody sees. */
 export function reportGenerated(field: HTMLInputElement): void {
   reportLogin({
+    ...readLoginOf(field),
     username: getUsernameField(field)?.value ?? getNameSentWith(field) ?? '',
     password: field.value,
-    replaced: readLoginOf(field)?.replaced,
   })
 }
 

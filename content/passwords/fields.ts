@@ -67,6 +67,10 @@ function doubtOf(input: HTMLInputElement): number {
   return rank < 0 ? SURE_WORDS.length : rank
 }
 
+/** Not one that may ask for a person's name. */
+export const isSurelyUsername = (input: HTMLInputElement): boolean =>
+  input.type === 'email' || doubtOf(input) < SURE_WORDS.length
+
 /** All of them if it holds for none. */
 export function prefer<T>(candidates: readonly T[], isBetter: (candidate: T) => boolean): readonly T[] {
   const better = candidates.filter(isBetter)

@@ -191,18 +191,21 @@ function findChanged(site: string, replaced: string, saved: readonly Login[]): s
 export async function handleReportedLogin(data: unknown, sender: FrameSender): Promise<void> {
   const asker = askerOf(sender)
   if (!asker || !isRecord(data) || activeManagerName() !== BUILT_IN) return
-  const { username: named, password, replaced } = data
+  const { username: named, password, replaced, isSureName } = data
   const domain = asker.place
   if (typeof password !== 'string') return
   if (neverSaveDomains(settings.get('passwordsNeverSaveDomains')).includes(domain)) return
   try {
     // Whoever has signed in types on elsewhere, so no PIN is asked: while it locks, a saved login is offered again. To
     // keep silent about it would tell a page, which the bar pushes down, and a passer-by that they have guessed right.
-    const saved = (await getLogins(await loadManager(BUILT_IN), asker)) ?? []
+    const unlocked = await getLogins(await loadManager(BUILT_IN), asker)
+    const saved = unlocked ?? []
+    const isChange = typeof replaced === 'string'
     const isKnown = saved.some(login => login.username === named)
-    const changed =
-      typeof replaced === 'string' && !isKnown ? findChanged(domain, replaced, saved) : undefined
-    const username = changed ?? named
+    const changed = isChange && !isKnown ? findChanged(domain, replaced, saved) : undefined
+    // Whose password it was can't be looked up: the user knows.
+    const isOpen = !unlocked && isChange && isSureName !== true
+    const username = isOpen ? '' : (changed ?? named)
     if (typeof username !== 'string') return
     const isSaved = saved.some(login => login.username === username && login.password === password)
     if (isSaved) asker.window.send('passwordIsSaved', { domain, username })

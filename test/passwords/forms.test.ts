@@ -372,6 +372,22 @@ test('a new password that a site has refused is changed again, though the user h
   }
 })
 
+test('while the saved ones are locked, the user says whose password was changed, unless the page surely does', async () => {
+  await invoke(browser, 'passwordPin:lock')
+  for (const [form, name] of Object.entries({
+    profile: '',
+    nameless: '',
+    'that changes a password': 'ada',
+  })) {
+    const page = await visit(browser, address('locked', form))
+    await page.click('[name="old"]')
+    browser.type('adas\tafterwards\tafterwards\n')
+    await becomes(offer, [name, 'afterwards'])
+    await closeBar()
+  }
+  await invoke(browser, 'passwordPin:verify', '1234')
+})
+
 test('a password is not filled in beside the fixed name of another account', async () => {
   const page = await visit(browser, address('filled', 'fixed'))
   await pressKey(page)
