@@ -3,6 +3,7 @@ import { isMonth, isWeekday, withoutCount } from '../../ext/passingTexts.ts'
 import type { StepTarget } from '../../messages/skills.ts'
 import { labelText } from '../labelText.ts'
 import {
+  beginsWith,
   corvDescribe,
   isVisible,
   linesOf,
@@ -216,18 +217,10 @@ function likeliest(matches: Element[], target: StepTarget): Element | undefined 
   return inPlace.length === 1 ? inPlace[0] : undefined
 }
 
-const wordsOf = (text: string) =>
-  ` ${normalised(text)
-    .replace(/[^\p{L}\d]+/gu, ' ')
-    .trim()}`
-
-/** The only suggestion that can be meant by a text. "Create" and "Remove" stand before a name, and "A-1041" is not "A-104". */
+/** The only suggestion that can be meant by a text. "Create" and "Remove" stand before a name. */
 function byChoice(target: StepTarget, isWanted: Choice): Element | undefined {
   const { chosenFor = '' } = target
-  const words = wordsOf(chosenFor)
-  if (words === ' ') return undefined
-  const goesOn = (text: string) => text.startsWith(words) && !/^\d{2}/.test(text.slice(words.length - 1))
-  const found = sameKind(target).filter(each => isWanted(each) && goesOn(wordsOf(ownText(each))))
+  const found = sameKind(target).filter(each => isWanted(each) && beginsWith(ownText(each), chosenFor))
   return found.length === 1 ? found[0] : undefined
 }
 

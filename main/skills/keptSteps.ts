@@ -106,7 +106,8 @@ function asChoice(step: SkillStep, { name, value, keepsFocus, isLine }: AskedTex
   const isInList = role === 'option' || isUnmarkedRow || (tag === 'li' && (keepsFocus || isLike))
   if (!isInList && !(keepsFocus && isLike)) return step
   const el = isNamed ? step.el : { tag, ...(role && { role }), text: chosenFor }
-  return { ...step, el: { ...el, chosenFor } }
+  // "Bob Stone" is not the beginning of "Bob Stonewall".
+  return { ...step, el: { ...el, chosenFor: isNamed ? `${chosenFor} ` : chosenFor } }
 }
 
 interface Asked {

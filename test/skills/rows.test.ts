@@ -545,3 +545,5 @@ test("of today's suggestions only the one that can be meant is chosen", () =>
         typed,
       )
   }))
+      ['Bob Stone ', ['Bob Stonewall']],
+      ['Bob Stone ', ['Bob Stonewall', 'Bob Stone, Rome'], 'Bob Stone, Rome'],
