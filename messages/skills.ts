@@ -18,6 +18,8 @@ export const TARGET_FIELDS = [
   /** What its row or part of the page says, and how many levels up that is. Without such an element: the titles above it. */
   'row',
   'up',
+  /** What its row says, and not each other one, also where `row` leaves that out. No skill keeps it. */
+  'own',
   /** "yes" where other rows begin with the same name. */
   'shared',
   /** The titles above its row, or all that is written above a day, one a line. */
@@ -34,8 +36,8 @@ export const TARGET_FIELDS = [
   'chosenFor',
 ] as const
 
-/** Stands for whatever else the row says whose name is asked at each run. */
-export const ANYTHING = '\n…'
+/** Stands among the lines of a row, or behind a title, for whatever else is said there. */
+export const ANYTHING = '…'
 
 /** Stands in a title for the number of what the task itself has made, which has another one each time. */
 export const NEW_NUMBER = '{number}'

@@ -32,7 +32,7 @@ import {
  * behind its name. Where only those tell the row from another, they must be the same, too. Where no row says it, or
  * more than one, the agent takes over.
  */
-type RowMarks = Pick<StepTarget, 'row' | 'up' | 'shared' | 'group' | 'alone' | 'spot' | 'thing'>
+type RowMarks = Pick<StepTarget, 'row' | 'up' | 'own' | 'shared' | 'group' | 'alone' | 'spot' | 'thing'>
 
 /** A recorded field has up to 300 characters. */
 const MAX_LENGTH = 300
@@ -192,11 +192,14 @@ function describeAmong(
   const group = groupOf(row, !isNamed || spot ? 'day' : isOne ? 'thing' : 'row')
   const marks = isNamed ? lasting : dated && isAlone(dated, 'day') ? dated : all
   const [name] = marks.split('\n')
+  const says = ({ lines }: (typeof told)[number], line: string) => lines.at(-1)!.split('\n').includes(line)
+  const own = all.split('\n').filter(line => told.length === 0 || told.some(each => !says(each, line)))
   const isShared =
     name !== marks && told.some(({ lines }) => lines.some(each => each.split('\n')[0] === name))
   return {
     row: marks,
     up: String(up),
+    ...(own.length > 0 && !isDay(element) && { own: own.join('\n') }),
     ...(isShared && { shared: 'yes' }),
     ...(group && { group }),
     ...(thing && { thing }),
@@ -295,6 +298,22 @@ export function isSameThing(link: Element, { row = '', up, spot, href = '' }: St
 /** A value that is asked at each run can be typed in other letters than the page has. */
 const isSameText = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
 
+/** Whether a row says the recorded lines in their order. */
+function isSaid(recorded: string, said: string): boolean {
+  const lines = said.toLowerCase().split('\n')
+  let at = 0
+  let mayPass = false
+  for (const line of recorded.toLowerCase().split('\n')) {
+    if (line !== ANYTHING) {
+      at = mayPass ? lines.indexOf(line, at) : at
+      if (lines[at] !== line) return false
+      at++
+    }
+    mayPass = line === ANYTHING
+  }
+  return mayPass || at === lines.length
+}
+
 /** A recorded title as it is today, if it is the one that is there now. */
 function withNewNumbers(recorded: string, now: string): string {
   const numbers = now.match(/\d+/g) ?? []
@@ -338,9 +357,7 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
   const rows = all.filter(
     row => isInGroup(row) && (isVisible(row) || elements.some(each => row.contains(each))),
   )
-  const begin = recorded.endsWith(ANYTHING) && recorded.slice(0, -ANYTHING.length)
-  const isRecorded = (said: string) => isSameText(begin ? said.split('\n')[0]! : said, begin || recorded)
-  const same = rows.filter(row => sayings(row).some(isRecorded))
+  const same = rows.filter(row => sayings(row).some(said => isSaid(recorded, said)))
   // A name that leads to the same address is that of the same thing, whatever numbers are behind it by now.
   const isLinked = (row: Element) =>
     addressesOn(row, recorded).includes(thing!) && isWordedAlike(recorded, sayings(row)[0]!)

@@ -13,7 +13,7 @@ import {
   withoutCodes,
   withTexts,
 } from './steps.ts'
-import { asWord, fingerprint, traceAnswers, traceOf, withName } from './told.ts'
+import { type AskedValues, asWord, fingerprint, traceAnswers, traceOf, withName } from './told.ts'
 
 /** A shorter value stands in many a text by chance. */
 const MIN_LENGTH = 3
@@ -61,7 +61,7 @@ function withoutParts(text: string, value: string, name: string): string {
 function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   const told = withTexts(step, text => withName(text, value, name))
   if (step.t === 'click' && told.t === 'click')
-    for (const field of ['row', 'group'] as const) {
+    for (const field of ['row', 'own', 'group'] as const) {
       const lines = told.el[field]?.split('\n')
       if (lines) told.el[field] = lines.map(line => (goesOnFrom(line, value) ? `{${name}}` : line)).join('\n')
     }
@@ -253,21 +253,57 @@ function leaveOwnThings() {
 }
 
 /**
+/** "{Text:2}" is a line of such a value. */
+const saysAsked = (text: string | undefined, names: readonly string[]) =>
+  names.some(name => text?.includes(`{${name}}`) || text?.includes(`{${name}:`))
+
+/** Whether a text names a thing by nothing but what is asked at each run: "Anna Berg", "#1043" or "Invoice 1043". */
+function namesAsked(text: string, asked: AskedValues): boolean {
+  const [, before = '', name] = /^([^{}]*)\{([^{}]+)\}$/.exec(text) ?? []
+  const isNumber = asked.some(([its, value]) => its === name && /\d$/.test(value))
+  return name !== undefined && (isNumber ? /^(?:\p{L}+[ -]?)?[^\p{L}\d]?$/u : /^[^\p{L}\d]?$/u).test(before)
+}
+
  * Behind another name than "Anna Berg" stands another city, and beside another order somebody else. Of several rows with a name,
  * only the whole tells which it is.
  */
-function withNameOfRow(step: SkillStep): SkillStep {
+function withNameOfRow(step: SkillStep, asked: AskedValues): SkillStep {
   if (step.t !== 'click' || step.isOwn || step.el.shared) return step
   const { row = '', up, thing: _thing, spot, group, ...alone } = step.el
-  const isAsked = (text = '') => /^[^\p{L}\d{}]?\{[^{}]+\}$/u.test(text)
-  if (row && isAsked(step.el.text) && !row.includes('{'))
-    return { ...step, el: { ...alone, ...(group && { group }) } }
+  const { tag, text = '' } = alone
+  // "Pay 250" is no name.
+  const isName = namesAsked(text, asked) && (tag === 'a' || !/^\p{L}/u.test(text))
+  if (row && isName && !row.includes('{')) return { ...step, el: { ...alone, ...(group && { group }) } }
   const [first = '', ...others] = row.split('\n')
-  if (!isAsked(first)) return step
+  if (!namesAsked(first, asked)) return step
   // The month that is asked for need not be the newest.
   const el = spot === 'first' ? { ...alone, row, ...(up && { up }) } : step.el
   const isWhole = others.length === 0 || others.some(line => line.includes('{'))
-  return { ...step, el: isWhole ? el : { ...el, row: first + ANYTHING } }
+  return { ...step, el: isWhole ? el : { ...el, row: `${first}\n${ANYTHING}` } }
+}
+
+/**
+ * Who has typed "December 2026" and gone to "INV-7700, December 2026" wants the row of another month then, whatever number it
+ * has. Behind "Anna Berg", the month can be there by chance: with another one, the agent goes on.
+ */
+function withAskedLine(step: SkillStep, asked: AskedValues): SkillStep {
+  if (!('el' in step)) return step
+  const { own = '', ...el } = step.el
+  const names = asked.map(([name]) => name)
+  const lines = own.split('\n').map(line => {
+    // Only the agent can write "2026-12-24" as the page does.
+    const [name] = asked.find(([, value]) => namesDay(line, value)) ?? []
+    return name === undefined || saysAsked(line, names) ? line : `{${name}}`
+  })
+  const at = lines.findIndex(line => saysAsked(line, names))
+  const marks = el.row?.split('\n') ?? []
+  if (at < 0 || saysAsked(marks[0], names) || saysAsked(el.text, names)) return { ...step, el }
+  const isNumber = (line: string) => namesAsked(lines[at]!, asked) && line.search(THING_NUMBER) >= 0
+  const before = lines.slice(0, at).filter(line => !isNumber(line) && marks.some(mark => line.includes(mark)))
+  const row = [...before, lines[at]!].flatMap(line => [ANYTHING, line])
+  const { href: _href, thing: _thing, shared: _shared, spot, ...kept } = el
+  const isPlace = spot !== undefined && spot !== 'first'
+  return { ...step, el: { ...kept, row: [...row, ANYTHING].join('\n'), ...(isPlace && { spot }) } }
 }
 
 /** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */
@@ -343,6 +379,6 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
     if (told.says) told.says = told.says.map(text => traceOf(text, asked))
-    return withFinders(withNameOfRow(withoutOwnThings(told, value)), value)
+    return withFinders(withAskedLine(withNameOfRow(withoutOwnThings(told, value), asked), asked), value)
   })
 }

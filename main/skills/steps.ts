@@ -109,7 +109,7 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
 }
 
 /** What a page says of an element can hold what was typed before it: "Order A-1001". */
-const SAID = ['title', 'aria', 'text', 'label', 'row', 'group', 'spot', 'chosenFor'] as const
+const SAID = ['title', 'aria', 'text', 'label', 'row', 'own', 'group', 'spot', 'chosenFor'] as const
 /** A step with all that its page says changed. */
 export function withTexts(step: SkillStep, change: (text: string) => string): SkillStep {
   const { declines, filled } = step
@@ -194,9 +194,12 @@ export const askedNames = (steps: readonly SkillStep[]): string[] => [
   ...new Set(steps.flatMap(step => askedName(step) || [])),
 ]
 
-/** Of several fields with one path, only their rows and names tell which it is. A field's text changes with what is typed. */
+/**
+ * Of several fields with one path, only their rows and names tell which it is. A field's text changes with what is typed, and
+ * so can the sum beside it.
+ */
 export const isSameField = (one: StepTarget, other: StepTarget) =>
-  TARGET_FIELDS.every(field => field === 'text' || one[field] === other[field])
+  TARGET_FIELDS.every(field => field === 'text' || field === 'own' || one[field] === other[field])
 
 const SIGN_IN =
   /^(?:(?:log|sign) ?in|anmelden|einloggen|se connecter|connexion|iniciar sesión|accedi|entrar|inloggen|zaloguj(?: się)?)$/i

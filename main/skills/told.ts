@@ -77,7 +77,7 @@ export function traceOf(text: string, values: AskedValues): string {
   return fingerprint(JSON.stringify([lastingWords(named), kind, isShort(text)]))
 }
 
-type AskedValues = readonly [name: string, value: string][]
+export type AskedValues = readonly [name: string, value: string][]
 
 /** Of each of a dialog's buttons. */
 export const traceAnswers = (answers: string, values: AskedValues): string =>

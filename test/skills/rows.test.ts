@@ -19,6 +19,16 @@ const SCRIPT = `
     document.body.innerHTML = html
     return findTarget(target) !== undefined
   }
+  globalThis.describeIn = html => {
+    document.body.innerHTML = html
+    const control = document.querySelector('[data-it]')
+    return { ...corvDescribe(control), ...describeRow(control) }
+  }
+  globalThis.findIn = (html, target) => {
+    document.body.innerHTML = html
+    const found = findTarget(target)
+    return found ? (found.matches('[data-it]') ? 'right' : 'wrong') : 'none'
+  }
   globalThis.isHit = (before, after) => {
     document.body.innerHTML = before
     noteText(document.querySelector('input'), new Set(document.querySelectorAll('a, button, input, label')))
@@ -531,6 +541,73 @@ test('a row whose name is asked at each run is known by that alone, unless it is
   }))
 
 test("of today's suggestions only the one that can be meant is chosen", () =>
+test('a row that says what is asked at each run is known by that, or else by all that it was known by', () =>
+  withScript(SCRIPT, async evaluate => {
+    const link = (number: number, mark = '') => `<a href="/i/${number}" ${mark}>INV-${number}</a>`
+    const bills = (...marks: string[]) =>
+      table(
+        `INV-7700 | December 2026 | €19.90 | [${marks[0]}Attach]`,
+        `INV-7699 | November 2026 | €24.50 | [${marks[1]}Attach]`,
+        `INV-7698 | October 2026 | €19.90 | [${marks[2]}Attach]`,
+      )
+    const cases: [typed: string, recorded: string, asked: string, now: string][] = [
+      ['December 2026', bills('*', '', ''), 'November 2026', bills('', '*', '')],
+      ['December 2026', bills('*', '', ''), 'December 2026', bills('*', '', '')],
+      ['December 2026', bills('*', '', ''), 'May 2020', bills('', '', '')],
+      ['24.50', bills('', '*', ''), '19.90', bills('', '', '')],
+      [
+        'December 2026',
+        list('INV-7700 <b>December 2026</b> [*PDF]'),
+        'May 2026',
+        list('INV-7693 <b>May 2026</b> [*PDF]'),
+      ],
+      [
+        '2026-12-24',
+        table('INV-7700 | Dec 24, 2026 | [*Pay]', 'INV-7699 | Dec 11, 2026 | [Pay]'),
+        '2026-12-11',
+        table('INV-7700 | Dec 24, 2026 | [Pay]', 'INV-7699 | Dec 11, 2026 | [Pay]'),
+      ],
+      [
+        'March 2026',
+        table('Anna Berg | March 2026 | [*Extend]', 'Bob Stone | April 2026 | [Extend]'),
+        'April 2026',
+        table('Anna Berg | March 2026 | [Extend]', 'Bob Stone | April 2026 | [Extend]'),
+      ],
+      [
+        '1042',
+        table('Invoice 1042 | Cy Lund | [*Pay]', 'Invoice 1043 | Di Day | [Pay]'),
+        '1043',
+        table('Invoice 1042 | Cy Lund | [Pay]', 'Invoice 1043 | Di Day | [*Pay]'),
+      ],
+      [
+        '1042',
+        table(`${link(1042, 'data-it')} | Cy Lund`, `${link(1043)} | Di Day`),
+        '1043',
+        table(`${link(1042)} | Cy Lund`, `${link(1043, 'data-it')} | Di Day`),
+      ],
+      [
+        '250',
+        table('Ann | [*Pay 250]', 'Bob | [Pay 300]'),
+        '300',
+        table('Ann | [Pay 250]', 'Bob | [Pay 300]'),
+      ],
+    ]
+    for (const [typed, recorded, asked, now] of cases) {
+      const el = await evaluate<StepTarget>(`describeIn(${JSON.stringify(page(recorded))})`)
+      const steps = [
+        { t: 'type', el: { tag: 'input' }, value: typed },
+        { t: 'click', el },
+      ]
+      const [, click] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Text'][index] })))
+      const target = (withValues(click!, { Text: asked }) as { el: StepTarget }).el
+      assert.equal(
+        await evaluate(`findIn(${JSON.stringify(page(now))}, ${JSON.stringify(target)})`),
+        now.includes('[*') || now.includes('data-it') ? 'right' : 'none',
+        `${asked} for ${typed} in ${recorded}`,
+      )
+    }
+  }))
+
   withScript(SCRIPT, async evaluate => {
     const cases: [typed: string, names: string[], chosen?: string][] = [
       ['ben', ['Anna Bennett', 'Ben Carter, Sales'], 'Ben Carter, Sales'],
