@@ -58,6 +58,14 @@ export interface Peers {
   isFruitless: boolean
 }
 
+/** What a page says as something is done there. No skill keeps it. */
+export interface PageTexts {
+  /** What tells whom or what a control is about, the surest first. */
+  about?: string[][]
+  /** All of it, before a text is typed. */
+  said?: string
+}
+
 /** Has either the recorded text, or the name of a value that is asked at every run. */
 export interface TypeStep {
   t: 'type'
@@ -117,6 +125,8 @@ export type SkillStep = (
   lookups?: string[]
   /** What stood in one list with that thing; once the skill is saved, traces of that. */
   peers?: Peers
+  /** Which of the texts about that thing had come since the last one was typed: with nobody found, it stays as it was. */
+  news?: number
 }
 
 export interface Skill {
@@ -185,7 +195,7 @@ export const skillMessages = {
   /** Answered at the replay's end; `finished` when every step ran. */
   'skills:run': fromWindow<{ id: string; params: SkillValues }, Outcome<{ finished: boolean }>>(),
   /** What the user has done in a recorded page. */
-  'skills:step': fromContent<SkillStep>(),
+  'skills:step': fromContent<SkillStep & PageTexts>(),
 }
 
 export interface SkillNotices {
@@ -226,6 +236,8 @@ export interface SkillPageScript {
   locateHidden(target: StepTarget): { x: number; y: number } | null
   /** What stands in one list with the element; null where something else has taken its place. */
   peers(target: StepTarget): Peers | null
+  /** What tells whom or what the element is about, the surest first. */
+  about(): string[][]
   /** What the element holds; null for what this replay has typed there. */
   heldText(): string | null
   /** What a field holds; nothing where it is gone. */

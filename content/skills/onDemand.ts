@@ -14,7 +14,7 @@ import {
   withoutTimes,
 } from './describe.ts'
 import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
-import { isReplaced, peersOf } from './hits.ts'
+import { isReplaced, peersOf, textsAbout } from './hits.ts'
 import { fieldDrawnBy, rowsBeside } from './lists.ts'
 import { findTarget } from './locate.ts'
 import { groupOf } from './rows.ts'
@@ -161,6 +161,11 @@ const script: SkillPageScript = {
   peers(target) {
     const element = marked()
     return element && !isReplaced(element, target) ? peersOf(element, target) : null
+  },
+
+  about() {
+    const element = marked()
+    return element ? textsAbout(element) : []
   },
 
   heldText() {

@@ -1,9 +1,9 @@
-import type { SkillStep, StepTarget } from '../../messages/skills.ts'
+import type { PageTexts, SkillStep, StepTarget } from '../../messages/skills.ts'
 import { describeComponent } from './components.ts'
 import { corvDescribe, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { takeFilled } from './filled.ts'
-import { noteSent } from './hits.ts'
+import { noteSent, textsAbout } from './hits.ts'
 import { describeRow } from './rows.ts'
 import { LAYER } from './surroundings.ts'
 import { isOfOption, isTextField } from './targets.ts'
@@ -38,13 +38,18 @@ const canSend = (step: SkillStep, clicked: Element | undefined) =>
     step.el.href === undefined &&
     step.on === undefined)
 
-export function report(step: SkillStep, clicked?: Element): void {
+export function report(step: SkillStep & PageTexts, clicked?: Element): void {
   lastComponent = undefined
   if (step.t === 'key') noteSent()
   const pastBanner = banner && !isShown(banner) ? ({ pastBanner: true } as const) : {}
   banner = clicked && bannerAround(clicked)
   const filled = canSend(step, clicked) ? takeFilled() : []
-  corvellaPage.send('skills:step', { ...step, ...pastBanner, ...(filled.length > 0 && { filled }) })
+  corvellaPage.send('skills:step', {
+    ...step,
+    ...pastBanner,
+    ...(filled.length > 0 && { filled }),
+    ...(clicked && { about: textsAbout(clicked) }),
+  })
 }
 
 /** For what only the agent can do again. */

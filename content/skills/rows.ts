@@ -14,7 +14,7 @@ import {
   TITLES,
   withoutCopies,
 } from './controls.ts'
-import { ancestor, isVisible, linesOf, linkAddress, ownText, withoutNumbers } from './describe.ts'
+import { ancestor, beginsWith, isVisible, linesOf, linkAddress, ownText, withoutNumbers } from './describe.ts'
 import { isLasting, isMeasured, isName, isState, withoutNews } from './kindsOfText.ts'
 import {
   FRAME,
@@ -323,6 +323,9 @@ function withNewNumbers(recorded: string, now: string): string {
   })
 }
 
+const isSameTitle = (now: string, recorded: string) =>
+  recorded.endsWith(ANYTHING) ? beginsWith(now, recorded) : isSameText(now, withNewNumbers(recorded, now))
+
 /** Those of like controls that are in the recorded row. */
 export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thing }: StepTarget): Element[] {
   const elements = withoutCopies(found)
@@ -332,9 +335,8 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
   const isUnder = (part: Element, kind: Kind) => {
     const now = groupOf(part, kind)
     const isTold = kind !== 'day' || isDay(element)
-    const isThere = (line: string) =>
-      now.split('\n').some(each => isSameText(each, withNewNumbers(line, each)))
-    return isSameText(now, withNewNumbers(group!, now)) || (isTold && group!.split('\n').every(isThere))
+    const isThere = (line: string) => now.split('\n').some(each => isSameTitle(each, line))
+    return isSameTitle(now, group!) || (isTold && group!.split('\n').every(isThere))
   }
   const isInGroup = (part: Element) => !group || KINDS.some(kind => isUnder(part, kind))
   const controls = new Set([...elements, ...likesOf(element)])

@@ -1,6 +1,6 @@
-import type { Peers, StepTarget, TypeStep } from '../../messages/skills.ts'
+import type { PageTexts, Peers, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { formatsIn, heldText } from './describe.ts'
-import { noteText, peersOf } from './hits.ts'
+import { noteText, peersOf, textOfPage, textsAbout } from './hits.ts'
 import { describe, report, reportForAgent, reportWithin } from './report.ts'
 import { groupOf } from './rows.ts'
 import { isBesidePassword, isPasswordField, isSensitiveField } from './secrets.ts'
@@ -26,7 +26,9 @@ interface Notes {
 
 let notes = new WeakMap<HTMLElement, Notes>()
 /** The field that the user is writing in, with what it held before, and as it was. A text can bring a list around it. */
-let writing: { field: HTMLElement; before: string; el?: StepTarget; peers?: Peers } | undefined
+let writing:
+  | { field: HTMLElement; before: string; el?: StepTarget; peers?: Peers; texts?: PageTexts }
+  | undefined
 
 function notesOf(field: HTMLElement): Notes {
   const known = notes.get(field) ?? {}
@@ -101,6 +103,7 @@ export function reportTyping(
     report({
       ...{ t: 'type', el, ...typed, besidePassword: isBesidePassword(field) },
       peers: begun?.peers ?? peersOf(field, el),
+      ...begun?.texts,
       ...(formats.length > 0 && { formats }),
       ...(keepsFocus && { keepsFocus }),
     })
@@ -163,7 +166,13 @@ export function startWriting(target: EventTarget | null): void {
   if (before !== reported && !hasOnlyNewLines(target, reported ?? given)) noteGiven(target, before)
   noteText(target, shownControls())
   const el = describe(target)
-  writing = { field: target, before, el, peers: peersOf(target, el) }
+  writing = {
+    field: target,
+    before,
+    el,
+    peers: peersOf(target, el),
+    texts: { about: textsAbout(target), said: textOfPage() },
+  }
 }
 
 /** An editor can put in the text itself, and the engine then tells of none. */

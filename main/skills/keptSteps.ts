@@ -63,7 +63,8 @@ function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   if (step.t === 'click' && told.t === 'click')
     for (const field of ['row', 'own', 'group'] as const) {
       const lines = told.el[field]?.split('\n')
-      if (lines) told.el[field] = lines.map(line => (goesOnFrom(line, value) ? `{${name}}` : line)).join('\n')
+      const known = field === 'group' ? `{${name}}${ANYTHING}` : `{${name}}`
+      if (lines) told.el[field] = lines.map(line => (goesOnFrom(line, value) ? known : line)).join('\n')
     }
   // "Edit" beside somebody else leads elsewhere.
   if (step.t === 'click' && told.t === 'click' && told.el.row !== step.el.row) {
@@ -252,7 +253,6 @@ function leaveOwnThings() {
   }
 }
 
-/**
 /** "{Text:2}" is a line of such a value. */
 const saysAsked = (text: string | undefined, names: readonly string[]) =>
   names.some(name => text?.includes(`{${name}}`) || text?.includes(`{${name}:`))
@@ -264,6 +264,7 @@ function namesAsked(text: string, asked: AskedValues): boolean {
   return name !== undefined && (isNumber ? /^(?:\p{L}+[ -]?)?[^\p{L}\d]?$/u : /^[^\p{L}\d]?$/u).test(before)
 }
 
+/**
  * Behind another name than "Anna Berg" stands another city, and beside another order somebody else. Of several rows with a name,
  * only the whole tells which it is.
  */
@@ -320,7 +321,7 @@ const POINTS = /\b(?:go|jump|skip|scroll) to\b|\bgehe? zu\b|\baller à|\bir a\b|
 function traceFinders() {
   let asked: { name: string; trace: string; isLookup: boolean; isPointer: boolean }[] = []
   return (step: SkillStep, value: string): SkillStep => {
-    const { peers, ...kept } = step
+    const { peers, news, ...kept } = step
     if (kept.t === 'navigate') asked = []
     const finders = asked
     const name = askedName(kept)
@@ -332,12 +333,15 @@ function traceFinders() {
     const said = Object.values({ ...kept.el, group: '' }).join('\n')
     const lookups = finders.filter(each => each.isLookup).map(each => each.name)
     const isUnderTitle = lookups.length > 0 && kept.el.group !== undefined
-    const isSaid = finders.some(each => said.includes(`{${each.name}}`) || said.includes(`{${each.name}:`))
-    if (isSaid || !(peers || isUnderTitle)) return kept
+    const names = finders.map(each => each.name)
+    if (saysAsked(said, names) || !(peers || isUnderTitle || news !== undefined)) return kept
     const isPointedAt = finders.at(-1)!.isPointer && kept.el.row !== undefined
+    // A title with the asked value says more.
+    const isTitled = saysAsked(kept.el.group, names)
     return {
       ...kept,
       foundBy: Object.fromEntries(finders.map(each => [each.name, each.trace])),
+      ...(news !== undefined && !isTitled && { news }),
       ...(lookups.length > 0 && { lookups }),
       ...(peers && {
         peers: { ...peers, names: peers.names.map(fingerprint), isMarked: peers.isMarked || isPointedAt },

@@ -102,10 +102,24 @@ export function startRecording(window: NativeWindow): void {
   followAlerts(window, recording).catch(swallow)
 }
 
+/** What each page said before the last text was typed there. */
+const saidBefore = new WeakMap<PageView, string>()
+
+/** Notes what that text has brought. */
+function followText(page: PageView, step: SkillStep, { about, said }: Record<string, unknown>): void {
+  const before = saidBefore.get(page)
+  const isNew = (lines: unknown) =>
+    Array.isArray(lines) && lines.some(line => before?.includes(String(line)) === false)
+  const news = Array.isArray(about) ? about.findIndex(isNew) : -1
+  if (news >= 0) step.news = news
+  if (typeof said === 'string') saidBefore.set(page, said)
+}
+
 /** The sender is a process that runs strangers' code: it opens no address, and names no value. */
 export function takeReport(report: unknown, page: PageView): void {
   const step = cleanStep(report)
   if (!step || step.t === 'navigate' || isBusy()) return
+  followText(page, step, report as Record<string, unknown>)
   if (step.t === 'type' && step.sensitive) step.param = fieldName(step.el) || 'Code'
   for (const window of windowsRecording(page)) record(window, step)
 }

@@ -1,5 +1,11 @@
 import { isRecord } from '../../messages/define.ts'
-import type { PageDialog, Skill, SkillStep, SkillValues } from '../../messages/skills.ts'
+import {
+  ANYTHING,
+  type PageDialog,
+  type Skill,
+  type SkillStep,
+  type SkillValues,
+} from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
@@ -203,14 +209,18 @@ export function missingValues({ steps }: Skill, params: SkillValues): string | u
   return missing.length > 0 ? `This skill needs values for: ${missing.join(', ')}` : undefined
 }
 
-/** Under the name of another customer stand the same buttons. */
+/** Under the name of another customer stand the same buttons. Only a title that has said what is asked for must do so again. */
 function ofToday(step: SkillStep, params: SkillValues): SkillStep {
-  const today = withValues(step, params)
-  const { foundBy = {}, lookups = [] } = today
+  const { foundBy = {}, lookups = [] } = step
   const isRenamed = lookups.some(name => isAnother({ [name]: foundBy[name] ?? '' }, params))
-  if (!('el' in today) || !isRenamed) return today
-  const { group: _title, ...el } = today.el
-  return { ...today, el }
+  if (!('el' in step) || !isRenamed) return withValues(step, params)
+  const { group = '', ...el } = step.el
+  const titles = group
+    .split('\n')
+    .filter(line => Object.keys(foundBy).some(name => line.includes(`{${name}}`)))
+    .map(line => line.replace(/\}.+/, `}${ANYTHING}`))
+  const today = { ...el, ...(titles.length > 0 && { group: titles.join('\n') }) }
+  return withValues({ ...step, el: today }, params)
 }
 
 async function runSteps(

@@ -11,6 +11,7 @@ import {
   type TypeStep,
 } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
+import type { PageView } from '../../platform/pages/pageView.ts'
 import type { PageCall } from '../agent/tools/pageCall.ts'
 import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
 import { followRequests, type OpenRequests } from '../page/openRequests.ts'
@@ -156,15 +157,35 @@ const takesWhole = (call: PageCall, text: string, over: string) =>
 export const isAnother = (traces: Record<string, string> = {}, params: SkillValues) =>
   Object.entries(traces).some(([name, trace]) => fingerprint(params[name] ?? '') !== trace)
 
+/** What told whom the next step is about before the last text was typed, if that was there. */
+const aboutBefore = new WeakMap<PageView, string>()
+
+async function readAbout(call: PageCall, step: SkillStep): Promise<string | undefined> {
+  const isThere = step.news !== undefined && 'el' in step && (await locate(call, step.el))
+  const about = isThere ? await ask(call, 'about').catch(swallow) : undefined
+  return about?.[step.news!]?.join('\n')
+}
+
+/** A search that finds nobody leaves the customer that was open. It may also be still on its way. */
+async function isStillThere(call: PageCall, step: SkillStep): Promise<boolean> {
+  const before = aboutBefore.get(call.page)
+  for (const begin = Date.now(); before && (await readAbout(call, step)) === before; ) {
+    if (Date.now() - begin > LATE_PART) return true
+    await call.sleep(FIND_PAUSE)
+  }
+  return false
+}
+
 /** The page's own controls stay where they are, whatever is asked for. What was found by it does not. */
 async function requireSameThing(
   call: PageCall,
-  { el, foundBy, peers }: SkillStep & { el: StepTarget },
+  step: SkillStep & { el: StepTarget },
   params: SkillValues,
 ): Promise<void> {
-  if (!peers || !isAnother(foundBy, params)) return
-  const now = await ask(call, 'peers', el).catch(swallow)
-  if (!(now && areSame(peers, now)))
+  const { el, foundBy, peers } = step
+  if (!isAnother(foundBy, params)) return
+  const now = peers && (await ask(call, 'peers', el).catch(swallow))
+  if ((peers && !(now && areSame(peers, now))) || (await isStillThere(call, step)))
     throw new RecordingError(
       `${describeTarget(el)}${besideWhat(el)} may be what a search had found at the recording, and today something else is asked for`,
     )
@@ -187,6 +208,9 @@ async function type(
   const text = textOf(step, params)
   const { isCovered, besidePassword } = await findOnPage(call, step.el)
   await requireSameThing(call, step, params)
+  const found = later.find(({ news, foundBy }) => news !== undefined && isAnother(foundBy, params))
+  aboutBefore.set(call.page, (found && (await readAbout(call, found))) ?? '')
+  if (found) await placeNow(call, step.el)
   // "Email" is a field of many a login, too, and the browser has filled in the password there.
   if (besidePassword && !(step.besidePassword ?? later.some(({ t }) => t === 'login')))
     throw new Error(`the site asks for a password beside ${describeTarget(step.el)}`)

@@ -68,6 +68,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   if (step && sent.keepsLogin) step.keepsLogin = true
   if (step && Array.isArray(sent.says)) step.says = sent.says.map(each => textOf(each, 200))
   if (step && isRecord(sent.peers)) step.peers = cleanPeers(sent.peers)
+  if (step && typeof sent.news === 'number') step.news = sent.news
   if (step && Array.isArray(sent.filled)) step.filled = sent.filled.map(cleanTargets)
   const { declines } = sent
   if (step && declines)

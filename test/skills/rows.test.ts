@@ -480,6 +480,7 @@ test('a thing that a search has found is told from what the page has for every s
       [list('[Ann]', '[*Bob]', '[Cy]'), list('[Ann]', '[*Bob]', '[Cy]', '[Di]'), true],
       [list('[Ann]', '[*Bob]', '[Cy]'), list('[Cy]', '[*Bob]', '[Ann]'), false],
       [list('[*Ann]'), `<p>No match. Seen last:</p>${list('[*Ann]')}`, false],
+      [list('[*Ann]'), `<p>We can’t find that customer. Seen last:</p>${list('[*Ann]')}`, false],
       [
         `<div>${link('Home')}${link('Ann', 'data-it')}</div>`,
         `<div>News</div><div>${link('Home')}${link('Ann', 'data-it')}</div>`,
@@ -540,7 +541,6 @@ test('a row whose name is asked at each run is known by that alone, unless it is
     assert.match(await evaluate(`replay(${then}, ${now})`), /"shared":"yes"/)
   }))
 
-test("of today's suggestions only the one that can be meant is chosen", () =>
 test('a row that says what is asked at each run is known by that, or else by all that it was known by', () =>
   withScript(SCRIPT, async evaluate => {
     const link = (number: number, mark = '') => `<a href="/i/${number}" ${mark}>INV-${number}</a>`
@@ -608,12 +608,15 @@ test('a row that says what is asked at each run is known by that, or else by all
     }
   }))
 
+test("of today's suggestions only the one that can be meant is chosen", () =>
   withScript(SCRIPT, async evaluate => {
     const cases: [typed: string, names: string[], chosen?: string][] = [
       ['ben', ['Anna Bennett', 'Ben Carter, Sales'], 'Ben Carter, Sales'],
       ['ben', ['Ben Carter', 'Ben Day']],
       ['A-104', ['A-1041, Ann']],
       ['Dora', ['Remove Dora', 'Create "Dora"']],
+      ['Bob Stone ', ['Bob Stonewall']],
+      ['Bob Stone ', ['Bob Stonewall', 'Bob Stone, Rome'], 'Bob Stone, Rome'],
     ]
     for (const [typed, names, chosen] of cases)
       assert.equal(
@@ -622,5 +625,3 @@ test('a row that says what is asked at each run is known by that, or else by all
         typed,
       )
   }))
-      ['Bob Stone ', ['Bob Stonewall']],
-      ['Bob Stone ', ['Bob Stonewall', 'Bob Stone, Rome'], 'Bob Stone, Rome'],

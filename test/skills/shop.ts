@@ -59,6 +59,15 @@ function pages(layout: Shop['layout']): Record<string, string> {
         }
         onclick = ({ target }) => target.matches('button') && fetch('/blocked?' + target.closest('tr').cells[0].innerText)
       </script>`,
+    '/desk': `<input aria-label="Mail"><p>Customer</p><section><h2>Cy</h2><button>Block</button></section>
+      <script>
+        const title = document.querySelector('h2')
+        title.innerText = sessionStorage.last ?? 'Cy'
+        document.querySelector('input').onchange = ({ target }) => {
+          title.innerText = sessionStorage.last = { 'ann@shop.test': 'Ann', 'bob@shop.test': 'Bob' }[target.value] ?? title.innerText
+        }
+        document.querySelector('button').onclick = () => fetch('/blocked?' + title.innerText)
+      </script>`,
     '/join': `<form onsubmit="const isTaken = user.value === 'Ada'; told.textContent = isTaken ? 'Name is taken' : '';
         fetch('/joined?' + user.value); if (!isTaken) reset(); return false">
         <input name="user" aria-label="Name"><label><input type="checkbox" name="news">News</label><button>Join</button></form><p id="told"></p>`,

@@ -41,6 +41,23 @@ test('a title with the value that is asked each time follows it', async () => {
   await becomes(() => shop.requests, ['GET /find', ...Array(2).fill('GET /printed?Order%20A-1002')])
 })
 
+test('the customer that was open stays alone when nobody is found for what is asked', async () => {
+  const page = await beginRecording('/desk')
+  await typeInto(page, 'input', 'ann@shop.test')
+  browser.press('Tab')
+  await page.until(`document.querySelector('h2').innerText === 'Ann'`)
+  await page.click('button')
+  await counts(3)
+  await saveAsking('Lock')
+  await run('Lock', { Mail: 'bob@shop.test' })
+  await says('action: Skill "Lock": done')
+  await becomes(() => shop.requests, ['GET /desk', 'GET /blocked?Bob'])
+  claude.plan = [{ text: 'Who?' }]
+  await run('Lock', { Mail: 'eve@shop.test' })
+  await says('assistant: Who?')
+  assert.deepEqual(shop.requests, ['GET /desk'])
+})
+
 test('whom a number has found is left alone when another one is asked for', async () => {
   shop.layout = 'first'
   const page = await beginRecording('/people')
