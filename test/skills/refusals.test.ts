@@ -17,6 +17,7 @@ import {
   run,
   saveAs,
   saveAsking,
+  saveReturn,
   says,
   shop,
   stored,
@@ -235,6 +236,7 @@ test('only the banner about cookies may stay away, and nothing else that went wi
 
 test('whoever declines what the page asks ends the replay, and no agent does it instead', async () => {
   const asked = claude.requests.length
+  await saveReturn()
   await run('Return', {})
   await browser.until(`document.querySelector('.page-dialog')`)
   await openTab(browser, `${shop.address}/elsewhere`)

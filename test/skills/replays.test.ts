@@ -18,6 +18,7 @@ import {
   run,
   saveAs,
   saveAsking,
+  saveReturn,
   says,
   shop,
   stored,
@@ -223,12 +224,7 @@ test('what shows only under the mouse is pointed at', async () => {
 })
 
 test("a replay waits for what lies over its target to go, and for the answer to a page's dialog", async () => {
-  const steps = [
-    { t: 'navigate', url: `${shop.address}/return` },
-    { t: 'click', el: { tag: 'button', text: 'Return' } },
-    { t: 'type', el: { tag: 'input', aria: 'Remark' }, value: 'Broken' },
-  ]
-  await invoke(browser, 'skills:save', { name: 'Return', steps: steps.map(step => ({ step })) })
+  await saveReturn()
   await run('Return', {})
   await browser.until(`document.activeElement.closest('.page-dialog')`)
   // Nobody has read it sooner.

@@ -66,6 +66,16 @@ export async function saveAsking(name: string): Promise<void> {
   await saveAs(name)
 }
 
+/** Saves the skill "Return": its page asks "Sure?" before it goes on. */
+export async function saveReturn(): Promise<void> {
+  const steps = [
+    { t: 'navigate', url: `${shop.address}/return` },
+    { t: 'click', el: { tag: 'button', text: 'Return' } },
+    { t: 'type', el: { tag: 'input', aria: 'Remark' }, value: 'Broken' },
+  ]
+  await invoke(browser, 'skills:save', { name: 'Return', steps: steps.map(step => ({ step })) })
+}
+
 /** Runs a skill from its card, in a new conversation. */
 export async function run(name: string, values: Record<string, string>): Promise<void> {
   const card = `.agent-card[aria-label="${name}"]`
