@@ -397,9 +397,10 @@ test("in a hidden tab, an extension's page leaves the keyboard to whoever has it
   const popup = await openPopup()
   await popup.until('document.hasFocus()')
   await inTab.evaluate(`document.body.append(Object.assign(document.createElement('label'), {
-    innerHTML: 'Agree <input type="checkbox" id="agree">'
+    innerHTML: 'Agree <input type="checkbox" id="agree" required>'
   }))`)
   const steps = [
+    `document.getElementById('agree').reportValidity()`,
     `document.querySelector('label').click()`,
     `location.hash = 'agree'`,
     openDialog('<p hidden><input autofocus></p><p contenteditable>Name</p>'),

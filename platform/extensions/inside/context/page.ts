@@ -3,12 +3,12 @@ import { COMPOSITION } from '../../../shared/typing.ts'
 import { hasUnsavedWork } from '../../../shared/unsavedWork.ts'
 import { RECEIVER } from '../../shared/wire.ts'
 import { globals, handle, tell } from '../line.ts'
+import { waitForKeyboard } from './keyboard.ts'
 import { whenKept } from './runtime.ts'
 
 const POPUP = { least: 25, width: 800, height: 600 }
 const MEASURE_DELAY = 30
 const LOOK_EVERY = 500
-const WANTED = 'corvellaWanted'
 /** Any other must not be looked into before it has loaded: its page would then come without our script. */
 const EMPTY_FRAME = 'iframe:not([src], [srcdoc])'
 
@@ -128,123 +128,6 @@ function handOverBareFrames(hasOwnWindow: boolean, onFocus: (element: HTMLElemen
     watch(root)
     return root
   }
-}
-
-/** What had the keyboard last in a page, or asked for it: the first of them that can have it. */
-interface Wanted {
-  elements: HTMLElement[]
-  options?: FocusOptions
-}
-
-/** All that it holds, also within web components. */
-const elementsIn = (container: ParentNode): HTMLElement[] =>
-  [...container.querySelectorAll<HTMLElement>('*')].flatMap(element =>
-    element.shadowRoot ? [element, ...elementsIn(element.shadowRoot)] : element,
-  )
-
-/** Where Tab may stop: at no dialog itself. The engine refuses the focus to what else is none. */
-const tabStops = (container: Element) =>
-  elementsIn(container).filter(element => !element.matches('[tabindex^="-"], dialog'))
-
-/** What may get the focus as this opens. */
-function fieldsOf(opened: HTMLElement): HTMLElement[] {
-  const wanted = opened.querySelectorAll<HTMLElement>('[autofocus]')
-  if (!(opened instanceof HTMLDialogElement)) return [...wanted]
-  return [...wanted, ...tabStops(opened), opened]
-}
-
-/** A frame of our window could take the keyboard from the address bar at any time. It waits until it is given it. */
-function waitForKeyboard(): (element: HTMLElement) => void {
-  const depth = [...location.ancestorOrigins].filter(each => each === origin).length
-  let own: Window = window
-  for (let level = 0; level < depth; level++) own = own.parent
-  // All frames of the page share it: unlike a tab, a frame forgets which of its elements had the keyboard.
-  if (own === window) Object.defineProperty(window, WANTED, { value: { elements: [] } })
-  const wanted = (own as unknown as Record<typeof WANTED, Wanted>)[WANTED]
-  const remember = (elements: HTMLElement[], options: FocusOptions = { preventScroll: true }) =>
-    Object.assign(wanted, { elements, options })
-  const { focus } = HTMLElement.prototype
-  HTMLElement.prototype.focus = function (options) {
-    remember([this], options)
-    if (own.document.hasFocus()) focus.call(this, options)
-  }
-  const { focus: focusWindow } = window
-  window.focus = () => {
-    if (own.document.hasFocus()) focusWindow.call(window)
-  }
-  for (const { prototype } of [HTMLInputElement, HTMLTextAreaElement]) {
-    const { select } = prototype
-    // It gives its field the focus.
-    prototype.select = function () {
-      remember([this])
-      if (own.document.hasFocus()) select.call(this)
-    }
-  }
-  const openers = [
-    [HTMLDialogElement, 'show'],
-    [HTMLDialogElement, 'showModal'],
-    [HTMLElement, 'showPopover'],
-  ] as const
-  for (const [{ prototype }, name] of openers) {
-    const methods = prototype as unknown as Record<typeof name, (...args: unknown[]) => void>
-    const open = methods[name]
-    // The engine gives the focus to something within, unless that is inert.
-    methods[name] = function (this: HTMLElement, ...args) {
-      if (own.document.hasFocus() || this.inert) return open.apply(this, args)
-      this.inert = true
-      try {
-        open.apply(this, args)
-      } finally {
-        this.inert = false
-      }
-      const fields = fieldsOf(this)
-      if (fields.length > 0) remember(fields)
-    }
-  }
-  /** A label that a script clicks gives its field the focus, and a jump within the page its target, unless all is inert. */
-  function refuseFocus(event: Event): void {
-    const { documentElement: root } = document
-    const isScripts = event.type === 'click' ? !event.isTrusted : (event as NavigateEvent).hashChange
-    if (!isScripts || own.document.hasFocus() || root.inert) return
-    root.inert = true
-    queueMicrotask(() => {
-      root.inert = false
-    })
-  }
-  addEventListener('click', refuseFocus, true)
-  window.navigation.addEventListener('navigate', refuseFocus)
-  addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
-  function giveFocus(): void {
-    const { elements, options } = wanted
-    for (const element of elements) {
-      if (!own.document.hasFocus() || own.document.activeElement !== own.document.body) return
-      // Not a part of a drawing. It may stand in another frame.
-      if (element.namespaceURI === document.documentElement.namespaceURI) focus.call(element, options)
-    }
-  }
-  own.addEventListener('focus', () => setTimeout(giveFocus))
-
-  let tabKey: KeyboardEvent | undefined
-  function followTab(event: KeyboardEvent): void {
-    tabKey = event.type === 'keydown' && event.key === 'Tab' && !event.ctrlKey ? event : undefined
-  }
-  addEventListener('keydown', followTab, true)
-  addEventListener('keyup', followTab, true)
-  // Tab has gone past the last control. A popup gets the keyboard back at once, for its first.
-  addEventListener('blur', () => {
-    if (tabKey && !own.document.hasFocus()) {
-      const stops = tabStops(own.document.documentElement)
-      remember(tabKey.shiftKey ? stops.reverse() : stops)
-    }
-    tabKey = undefined
-  })
-
-  // The engine passes over the attribute in a frame from elsewhere. A dialog that is open by now comes first.
-  addEventListener('DOMContentLoaded', () => {
-    remember([...wanted.elements, ...document.querySelectorAll<HTMLElement>('[autofocus]')])
-    giveFocus()
-  })
-  return element => remember([element])
 }
 
 /** Calls back with the size that the content wants, whenever that changes. */

@@ -1,0 +1,172 @@
+import { globals } from '../line.ts'
+
+const WANTED = 'corvellaWanted'
+const GOES_BACK_WITHIN = 100
+
+/** What had the keyboard last in a page, or asked for it: the first of them that can have it. */
+interface Wanted {
+  elements: HTMLElement[]
+  options?: FocusOptions
+}
+
+/** A script that clicks one of them has the engine give the focus to something else. */
+const HANDS_ON = 'label, label *, [popovertarget], [commandfor], form[method="dialog"] *'
+
+const FIELDS = ['HTMLInputElement', 'HTMLTextAreaElement']
+
+/** By these the engine gives it to something within. */
+const OPENING = [
+  'HTMLDialogElement.show',
+  'HTMLDialogElement.showModal',
+  'HTMLElement.showPopover',
+  'HTMLElement.togglePopover',
+]
+
+/** By these to what had it before, or to what is missing or wrong in a form. */
+const OTHERS = [
+  'HTMLDialogElement.close',
+  'HTMLDialogElement.requestClose',
+  'HTMLElement.hidePopover',
+  'HTMLFormElement.requestSubmit',
+  ...[...FIELDS, 'HTMLSelectElement', 'HTMLFormElement', 'ElementInternals'].map(
+    type => `${type}.reportValidity`,
+  ),
+]
+
+type Methods = Record<string, (...args: unknown[]) => unknown>
+
+/** Has `run` decide about each call of a method of the page's elements. */
+function route(
+  path: string,
+  run: (element: HTMLElement, call: () => unknown, argument: unknown) => unknown,
+): void {
+  const [type, name] = path.split('.') as [string, string]
+  const { prototype: methods } = globals[type] as { prototype: Methods }
+  const method = methods[name]
+  // An older engine has not all of them.
+  if (!method) return
+  methods[name] = function (this: HTMLElement, ...args) {
+    return run(this, () => method.apply(this, args), args[0])
+  }
+}
+
+/** All that it holds, also within web components. */
+const elementsIn = (container: ParentNode): HTMLElement[] =>
+  [...container.querySelectorAll<HTMLElement>('*')].flatMap(element =>
+    element.shadowRoot ? [element, ...elementsIn(element.shadowRoot)] : element,
+  )
+
+/** Where Tab may stop: at no dialog itself. The engine refuses the focus to what else is none. */
+const tabStops = (container: Element) =>
+  elementsIn(container).filter(element => !element.matches('[tabindex^="-"], dialog'))
+
+/** What may get the focus as this opens. */
+function fieldsOf(opened: HTMLElement): HTMLElement[] {
+  const wanted = opened.querySelectorAll<HTMLElement>('[autofocus]')
+  if (!(opened instanceof HTMLDialogElement)) return [...wanted]
+  return [...wanted, ...tabStops(opened), opened]
+}
+
+/** A frame of our window could take the keyboard from the address bar at any time. It waits until it is given it. */
+export function waitForKeyboard(): (element: HTMLElement) => void {
+  const depth = [...location.ancestorOrigins].filter(each => each === origin).length
+  let own: Window = window
+  for (let level = 0; level < depth; level++) own = own.parent
+  // All frames of the page share it: unlike a tab, a frame forgets which of its elements had the keyboard.
+  if (own === window) Object.defineProperty(window, WANTED, { value: { elements: [] } })
+  const wanted = (own as unknown as Record<typeof WANTED, Wanted>)[WANTED]
+  const remember = (elements: HTMLElement[], options: FocusOptions = { preventScroll: true }) =>
+    Object.assign(wanted, { elements, options })
+  const hasKeyboard = () => own.document.hasFocus()
+
+  /** The engine gives no focus to what is inert. An open dialog is that only by itself. Gives what ends it. */
+  function refuseFocus(opened?: HTMLElement): () => void {
+    if (hasKeyboard()) return () => {}
+    const dialogs = document.querySelectorAll<HTMLElement>(':modal')
+    const parts = [document.documentElement, ...dialogs, ...(opened ? [opened] : [])]
+    const changed = parts.filter(({ inert }) => !inert)
+    for (const part of changed) part.inert = true
+    return () => {
+      for (const part of changed) part.inert = false
+    }
+  }
+  function withoutFocus(call: () => unknown, opened?: HTMLElement): unknown {
+    const end = refuseFocus(opened)
+    try {
+      return call()
+    } finally {
+      end()
+    }
+  }
+
+  const { focus } = HTMLElement.prototype
+  route('HTMLElement.focus', (element, call, options) => {
+    remember([element], options as FocusOptions | undefined)
+    if (hasKeyboard()) call()
+  })
+  route('SVGElement.focus', (_drawing, call) => {
+    if (hasKeyboard()) call()
+  })
+  const { focus: focusWindow } = window
+  window.focus = () => {
+    if (hasKeyboard()) focusWindow.call(window)
+  }
+  for (const type of FIELDS)
+    route(`${type}.select`, (field, call) => {
+      remember([field])
+      withoutFocus(call)
+    })
+  for (const method of OPENING)
+    route(method, (opened, call) => {
+      const isAway = !hasKeyboard()
+      const result = withoutFocus(call, opened)
+      // It may close before the page is given the keyboard.
+      const known = wanted.elements.filter(({ isConnected }) => isConnected)
+      if (isAway) remember([...new Set([...fieldsOf(opened), ...known])])
+      return result
+    })
+  for (const method of OTHERS) route(method, (_element, call) => withoutFocus(call))
+  const isHandedOn = (target: unknown) => target instanceof Element && target.matches(HANDS_ON)
+  route('HTMLElement.click', (element, call) => (isHandedOn(element) ? withoutFocus(call) : call()))
+  route('EventTarget.dispatchEvent', (target, call, event) => {
+    const isClick = event instanceof MouseEvent && event.type === 'click'
+    return isClick && isHandedOn(target) ? withoutFocus(call) : call()
+  })
+  // A jump within the page gives it to its target, and one back to where the page was only after a moment.
+  window.navigation.addEventListener('navigate', ({ hashChange, navigationType }) => {
+    if (hashChange) setTimeout(refuseFocus(), navigationType === 'traverse' ? GOES_BACK_WITHIN : 0)
+  })
+
+  addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
+  function giveFocus(): void {
+    const { elements, options } = wanted
+    for (const element of elements) {
+      if (!hasKeyboard() || own.document.activeElement !== own.document.body) return
+      // Not a part of a drawing. It may stand in another frame.
+      if (element.namespaceURI === document.documentElement.namespaceURI) focus.call(element, options)
+    }
+  }
+  own.addEventListener('focus', () => setTimeout(giveFocus))
+
+  let tabKey: KeyboardEvent | undefined
+  function followTab(event: KeyboardEvent): void {
+    tabKey = event.type === 'keydown' && event.key === 'Tab' && !event.ctrlKey ? event : undefined
+  }
+  addEventListener('keydown', followTab, true)
+  addEventListener('keyup', followTab, true)
+  // Tab has gone past the last control. A popup gets the keyboard back at once, for its first.
+  addEventListener('blur', () => {
+    if (tabKey && !hasKeyboard()) {
+      const stops = tabStops(own.document.documentElement)
+      remember(tabKey.shiftKey ? stops.reverse() : stops)
+    }
+    tabKey = undefined
+  })
+
+  // The engine passes over the attribute in a frame from elsewhere. A dialog that is open by now comes first.
+  addEventListener('DOMContentLoaded', () => {
+    remember([...wanted.elements, ...document.querySelectorAll<HTMLElement>('[autofocus]')])
+    giveFocus()
+  })
+  return element => remember([element])
+}
