@@ -253,4 +253,12 @@ test('closing one of the two tabs leaves the other the whole width', async () =>
   await browser.click(tab('other'), 2)
   await showsPages('right')
   await browser.until(`${SHOWN}[0].width === innerWidth && !document.querySelector('.corv-split-badge')`)
+
+  for (const name of ['new', 'last']) await open(name)
+  browser.press('ctrl+shift+g')
+  await showsPages('last', 'new')
+  await browser.click(tab('new'))
+  await isSelected('new')
+  browser.press('ctrl+w')
+  await showsPages('last')
 })

@@ -111,7 +111,7 @@ export const browserUI = {
       return
     }
     const index = tabs.getIndex(id)
-    const next = tabs.getAtIndex(index - 1) ?? tabs.getAtIndex(index + 1)
+    const next = otherPane(id) ?? tabs.getAtIndex(index - 1) ?? tabs.getAtIndex(index + 1)
     browserUI.destroyTab(id, options)
     if (next) browserUI.switchToTab(next.id)
     else browserUI.addTab()
@@ -207,6 +207,13 @@ export const browserUI = {
     tabBar.events.on('tab-selected', id => browserUI.switchToTab(id))
     tabBar.events.on('tab-closed', browserUI.closeTab)
   },
+}
+
+/** The page that stays before the user when one of a split view goes. */
+function otherPane(id: string): TabRecord | undefined {
+  const { a, b } = neighbours.splitView?.pair() ?? {}
+  const other = id === a ? b : id === b ? a : undefined
+  return other === undefined ? undefined : tabs.get(other)
 }
 
 const questionsInTurn = createTurns()
