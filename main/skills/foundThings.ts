@@ -1,0 +1,103 @@
+import { namesDay } from '../../ext/passingTexts.ts'
+import { ANYTHING, type SkillStep } from '../../messages/skills.ts'
+import { numbersIn } from './mentions.ts'
+import { isSearch, THING_NUMBER } from './ownThings.ts'
+import { askedName, fieldName } from './steps.ts'
+import { type AskedValues, fingerprint } from './told.ts'
+
+/** "{Text:2}" is a line of such a value. */
+const saysAsked = (text: string | undefined, names: readonly string[]) =>
+  names.some(name => text?.includes(`{${name}}`) || text?.includes(`{${name}:`))
+
+/** Whether a text names a thing by nothing but what is asked at each run: "Anna Berg", "#1043" or "Invoice 1043". */
+function namesAsked(text: string, asked: AskedValues): boolean {
+  const [, before = '', name] = /^([^{}]*)\{([^{}]+)\}$/.exec(text) ?? []
+  const isNumber = asked.some(([its, value]) => its === name && /\d$/.test(value))
+  return name !== undefined && (isNumber ? /^(?:\p{L}+[ -]?)?[^\p{L}\d]?$/u : /^[^\p{L}\d]?$/u).test(before)
+}
+
+/**
+ * Behind another name than "Anna Berg" stands another city, and beside another order somebody else. Of several rows with a name,
+ * only the whole tells which it is.
+ */
+export function withNameOfRow(step: SkillStep, asked: AskedValues): SkillStep {
+  if (step.t !== 'click' || step.isOwn || step.el.shared) return step
+  const { row = '', up, thing: _thing, spot, group, ...alone } = step.el
+  const { tag, text = '' } = alone
+  // "Pay 250" is no name.
+  const isName = namesAsked(text, asked) && (tag === 'a' || !/^\p{L}/u.test(text))
+  if (row && isName && !row.includes('{')) return { ...step, el: { ...alone, ...(group && { group }) } }
+  const [first = '', ...others] = row.split('\n')
+  if (!namesAsked(first, asked)) return step
+  // The month that is asked for need not be the newest.
+  const el = spot === 'first' ? { ...alone, row, ...(up && { up }) } : step.el
+  const isWhole = others.length === 0 || others.some(line => line.includes('{'))
+  return { ...step, el: isWhole ? el : { ...el, row: `${first}\n${ANYTHING}` } }
+}
+
+/**
+ * Who has typed "December 2026" and gone to "INV-7700, December 2026" wants the row of another month then, whatever number it
+ * has. Behind "Anna Berg", the month can be there by chance: with another one, the agent goes on.
+ */
+export function withAskedLine(step: SkillStep, asked: AskedValues): SkillStep {
+  if (!('el' in step)) return step
+  const { own = '', ...el } = step.el
+  const names = asked.map(([name]) => name)
+  const lines = own.split('\n').map(line => {
+    // Only the agent can write "2026-12-24" as the page does.
+    const [name] = asked.find(([, value]) => namesDay(line, value)) ?? []
+    return name === undefined || saysAsked(line, names) ? line : `{${name}}`
+  })
+  const at = lines.findIndex(line => saysAsked(line, names))
+  const marks = el.row?.split('\n') ?? []
+  if (at < 0 || saysAsked(marks[0], names) || saysAsked(el.text, names)) return { ...step, el }
+  const isNumber = (line: string) => namesAsked(lines[at]!, asked) && line.search(THING_NUMBER) >= 0
+  const before = lines.slice(0, at).filter(line => !isNumber(line) && marks.some(mark => line.includes(mark)))
+  const row = [...before, lines[at]!].flatMap(line => [ANYTHING, line])
+  const { href: _href, thing: _thing, shared: _shared, spot, ...kept } = el
+  const isPlace = spot !== undefined && spot !== 'first'
+  return { ...step, el: { ...kept, row: [...row, ANYTHING].join('\n'), ...(isPlace && { spot }) } }
+}
+
+/** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */
+const isLookup = (step: SkillStep, value: string) =>
+  'el' in step &&
+  (isSearch(step.el) ||
+    value.includes('@') ||
+    (numbersIn(value).length > 0 && (value.match(/\p{L}+/gu) ?? []).length < 2))
+
+/** "Go to staff number" shows one row of many, and may leave no mark there. */
+const POINTS = /\b(?:go|jump|skip|scroll) to\b|\bgehe? zu\b|\baller à|\bir a\b|\bvai a\b|\bga naar\b/i
+
+/** Notes of each thing by which asked texts it may have been found, unless it says them. */
+export function traceFinders() {
+  let asked: { name: string; trace: string; isLookup: boolean; isPointer: boolean }[] = []
+  return (step: SkillStep, value: string): SkillStep => {
+    const { peers, news, ...kept } = step
+    if (kept.t === 'navigate') asked = []
+    const finders = asked
+    const name = askedName(kept)
+    if (name && value && 'el' in kept) {
+      const isPointer = POINTS.test(fieldName(kept.el))
+      asked = [...asked, { name, trace: fingerprint(value), isLookup: isLookup(kept, value), isPointer }]
+    }
+    if (finders.length === 0 || !('el' in kept)) return kept
+    const said = Object.values({ ...kept.el, group: '' }).join('\n')
+    const lookups = finders.filter(each => each.isLookup).map(each => each.name)
+    const isUnderTitle = lookups.length > 0 && kept.el.group !== undefined
+    const names = finders.map(each => each.name)
+    if (saysAsked(said, names) || !(peers || isUnderTitle || news !== undefined)) return kept
+    const isPointedAt = finders.at(-1)!.isPointer && kept.el.row !== undefined
+    // A title with the asked value says more.
+    const isTitled = saysAsked(kept.el.group, names)
+    return {
+      ...kept,
+      foundBy: Object.fromEntries(finders.map(each => [each.name, each.trace])),
+      ...(news !== undefined && !isTitled && { news }),
+      ...(lookups.length > 0 && { lookups }),
+      ...(peers && {
+        peers: { ...peers, names: peers.names.map(fingerprint), isMarked: peers.isMarked || isPointedAt },
+      }),
+    }
+  }
+}
