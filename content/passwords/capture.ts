@@ -17,6 +17,7 @@ import {
   usernamesAmong,
 } from './fields.ts'
 import { isGenerated } from './generated.ts'
+import { textOf } from './passwordText.ts'
 import { followScripts } from './scriptedSending.ts'
 import { getNameOfStepBefore } from './steps.ts'
 
@@ -35,7 +36,7 @@ function reportLogin(login: SentLogin): void {
   corvellaPage.send('password-form-filled', login)
 }
 
-const isFilled = ({ value }: HTMLInputElement) => value !== ''
+const isFilled = (field: HTMLInputElement) => textOf(field) !== ''
 
 /** The user's own come first. The page may have put them away by now. */
 function getEntered(passwords: readonly HTMLInputElement[]): HTMLInputElement[] {
@@ -46,7 +47,7 @@ function getEntered(passwords: readonly HTMLInputElement[]): HTMLInputElement[] 
 /** As the user has typed it: a page would learn from the answer whether it has guessed one. */
 function readReplaced(password: HTMLInputElement, entered: readonly HTMLInputElement[]): string | undefined {
   const replaced = getReplaced(password, entered)
-  return replaced && isTyped(replaced) ? replaced.value : undefined
+  return replaced && isTyped(replaced) ? textOf(replaced) : undefined
 }
 
 function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLogin | undefined {
@@ -65,7 +66,7 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLo
   if (!username && !replaced && !isGenerated(password)) return undefined
   return {
     username: username || (isGenerated(password) ? '' : undefined),
-    password: password.value,
+    password: textOf(password),
     replaced,
     isSureName: field ? isSurelyUsername(field) : username !== undefined,
   }

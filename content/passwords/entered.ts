@@ -1,4 +1,5 @@
-import { isPassword } from './fields.ts'
+import { inputsIn, isPassword } from './fields.ts'
+import { noteText, noteTexts } from './passwordText.ts'
 
 /** The last key or choice in any field. */
 let change: Event | undefined
@@ -26,7 +27,17 @@ export function followPasswords(onEntered: (path: EventTarget[], isFirst: boolea
     if (!isPassword(field)) return
     const isFirst = !last
     last = field
+    noteText(field)
     onEntered(path, isFirst)
   }
   for (const type of ['input', 'change']) addEventListener(type, note, true)
+
+  const notePress = () => noteTexts(getLastEntered() ? inputsIn(document).filter(isPassword) : [])
+  // The first click of a double one may have sent the form.
+  addEventListener('mousedown', event => event.isTrusted && event.detail < 2 && notePress(), true)
+  addEventListener(
+    'keydown',
+    event => event.isTrusted && !event.repeat && ['Enter', ' '].includes(event.key) && notePress(),
+    true,
+  )
 }

@@ -1,4 +1,5 @@
 import { isGenerated } from './generated.ts'
+import { textOf } from './passwordText.ts'
 import { wasPassword } from './revealed.ts'
 
 /** The fields of a login are searched at every use: pages rebuild their forms. */
@@ -200,7 +201,7 @@ export function getPasswordConfirmationField(primary: HTMLInputElement): HTMLInp
 
 function getNewPassword(passwords: readonly HTMLInputElement[]) {
   const isRepeated = (input: HTMLInputElement) =>
-    passwords.some(other => other !== input && other.value === input.value)
+    passwords.some(other => other !== input && textOf(other) === textOf(input))
   return (
     passwords.find(isNewPassword) ??
     passwords.find(isRepeated) ??
@@ -227,8 +228,8 @@ export function getReplaced(
   passwords: readonly HTMLInputElement[],
 ): HTMLInputElement | undefined {
   if (password !== getNewPassword(passwords) || !isNamedPassword(password)) return undefined
-  const [replaced, ...others] = passwords.filter(({ value }) => value !== password.value)
-  return others.every(({ value }) => value === replaced?.value) ? replaced : undefined
+  const [replaced, ...others] = passwords.filter(other => textOf(other) !== textOf(password))
+  return others.every(other => textOf(other) === textOf(replaced!)) ? replaced : undefined
 }
 
 /** Not one for signing up or for changing a password. */

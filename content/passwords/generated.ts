@@ -1,3 +1,5 @@
+import { textOf } from './passwordText.ts'
+
 /** Filled by the generator, whatever the user has made of it since. */
 const generatedInto = new WeakSet<HTMLInputElement>()
 /** A page may have made other fields by now. */
@@ -9,4 +11,4 @@ export function noteGenerated(field: HTMLInputElement): void {
 }
 
 export const isGenerated = (field: HTMLInputElement): boolean =>
-  generatedInto.has(field) || field.value === generated
+  generatedInto.has(field) || textOf(field) === generated

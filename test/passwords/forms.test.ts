@@ -105,6 +105,9 @@ const PROFILE = `<div><label>Full name <input name="a1" value="Ada Lovelace"></l
 const RESET = `<label>New password <input type="password" name="first"></label>
   <label>Repeat <input type="password" name="second"></label>${BUTTON}`
 
+const ENCRYPTS = `${SIGN_IN}<button type="button" id="make" onclick="form.password.value = 'made'">Suggest</button>
+  <button type="button" id="send" onclick="form.password.value = 'encrypted'; form.submit()">Send</button>`
+
 const CARD = `<input name="card_name"><input type="password" name="cvv">`
 /** Hidden like passwords, under a name that the page knows. */
 const CODES = `<input type="hidden" name="username" value="ada"><input type="password" name="code">
@@ -166,6 +169,7 @@ const PAGES: Record<string, string> = {
   'below a closed panel': `<div hidden>${inForm(SIGN_IN + BUTTON)}</div>${inForm(SIGN_IN + BUTTON)}`,
   'below a card': inForm(CARD + BUTTON) + inForm(SIGN_IN + BUTTON),
   'by script': BY_SCRIPT,
+  encrypts: inForm(ENCRYPTS),
   codes: inForm(CODES + BUTTON),
   fixed: FIXED,
   read: `<form oninput="new FormData(this)" onchange="new FormData(this)">${SIGN_IN + BUTTON}</form>`,
@@ -246,6 +250,19 @@ test('one that the page has refused is not, though the user closes the form', as
     await page.evaluate('pause(700)')
     await invoke(browser, 'passwordPin:status')
     assert.equal(await offer(), null, name)
+  }
+})
+
+test('a password that the page encrypts to send it is offered as it was before', async () => {
+  for (const password of ['carls', 'made']) {
+    const page = await visit(browser, address('sent', 'encrypts'))
+    await page.click('[name="email"]')
+    browser.type('carl@a.example\tcarls')
+    await holds(page, 'carl@a.example', 'carls')
+    if (password === 'made') await page.click('#make')
+    await page.click('#send')
+    await becomes(offer, ['carl@a.example', password])
+    await closeBar()
   }
 })
 
