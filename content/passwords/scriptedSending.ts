@@ -6,12 +6,15 @@ import { inputsIn, isPassword } from './fields.ts'
 const SIGNS_IN_WITHIN = 60_000
 const PAUSE = 100
 
+const CONTROLS = 'button, a, input, [role="button"]'
+/** Also in some other languages that many sites are written in. */
+const GIVES_UP =
+  /^(?:[x×✕✖]|(?:cancel|close|dismiss|back|abbrechen|schließen|annuler|fermer|cancelar|cerrar|fechar|annulla|chiudi)\b.*)$/i
+
 interface Sending {
   login: SentLogin
   field: HTMLInputElement
   time: number
-  /** This password was already refused. */
-  isAgain: boolean
   /** When the field was first found gone, or infinity. */
   goneAt: number
   /** When the page first had an answer that may be one to this. */
@@ -20,16 +23,12 @@ interface Sending {
   isLeaving?: true
 }
 
-/** Pages ask for other things too, some all the time. What a press has closed at once was sent by it, or not at all. */
-function isAnswerTo({ time, isAgain, goneAt }: Sending, entry: PerformanceResourceTiming): boolean {
-  const { initiatorType, startTime, responseEnd } = entry
-  const isSentByPress = startTime > time && startTime < goneAt && !isAgain
-  return (
-    ['fetch', 'xmlhttprequest'].includes(initiatorType) &&
-    responseEnd > time &&
-    (responseEnd < goneAt || isSentByPress)
-  )
-}
+/** Pages ask for other things too, some all the time. */
+const isAnswerTo = ({ time, goneAt }: Sending, entry: PerformanceResourceTiming) =>
+  ['fetch', 'xmlhttprequest'].includes(entry.initiatorType) &&
+  entry.responseEnd > time &&
+  entry.startTime < goneAt &&
+  entry.responseStatus < 400
 
 /** Also where the page has built its form anew, as after a sign that it was busy. */
 const isStillAsked = (field: HTMLInputElement) =>
@@ -42,39 +41,48 @@ const leadsAway = (target: EventTarget) =>
   /^https?:$/.test(target.protocol) &&
   target.href.split('#')[0] !== location.href.split('#')[0]
 
+/** What is pressed may be drawn as a button without being one. */
+function findControl(path: readonly EventTarget[]): Element | undefined {
+  const parts = path.filter(part => part instanceof Element)
+  const control = parts.find(part => part.matches(CONTROLS))
+  if (control) return control
+  const [pressed] = parts
+  return pressed && getComputedStyle(pressed).cursor === 'pointer' ? pressed : undefined
+}
+
+/** Enter in a field or a press on a control, unless that is one to give up. */
+function maySend(event: UIEvent): boolean {
+  const path = event.composedPath()
+  const control = findControl(path)
+  if (!control || path.some(leadsAway)) return false
+  if (control.matches(':read-write')) return event.type === 'keydown'
+  const names = [
+    control.ariaLabel,
+    control.getAttribute('title'),
+    control.getAttribute('value'),
+    control.textContent,
+  ]
+  return !names.some(name => name && GIVES_UP.test(name.trim()))
+}
+
 /**
  * Tells of a login that a script sends without a form. To know it from one that was refused or given up, the user has to
- * press something, the page to get an answer, and the password's field to go without another press.
+ * press what may send it, the page to get an answer, and the password's field to go without another press.
  */
 export function followScripts(
   readLogin: (entered: HTMLInputElement) => SentLogin | undefined,
   onSent: (login: SentLogin) => void,
 ): void {
   let sending: Sending | undefined
-  /** A password that was still asked for after an answer. */
-  let refused: string | undefined
-
-  function endAnswered(): void {
-    if (sending?.answeredAt === undefined) return
-    refused = sending.login.password
-    sending = undefined
-  }
 
   function notePress(event: UIEvent): void {
-    const [target] = event.composedPath()
-    // Who goes to write something sends nothing yet.
-    const isWriting =
-      target instanceof Element &&
-      target.matches(event.type === 'click' ? ':read-write' : ':read-write:not(input)')
-    const entered = event.isTrusted && !isWriting && getLastEntered()
+    const entered = event.isTrusted && getLastEntered()
     if (!entered) return
-    endAnswered()
-    const login = event.composedPath().some(leadsAway) ? undefined : readLogin(entered)
+    const login = maySend(event) ? readLogin(entered) : undefined
     sending = login && {
       login,
       field: entered,
       time: performance.now(),
-      isAgain: login.password === refused,
       goneAt: Number.POSITIVE_INFINITY,
     }
     // What the press itself closes is gone by then.
@@ -99,11 +107,9 @@ export function followScripts(
 
   function noteAnswers(entries: PerformanceResourceTiming[]): void {
     const own = sending
-    const answers = own ? entries.filter(entry => isAnswerTo(own, entry)) : []
-    if (!own || answers.length === 0) return
-    if (answers.every(({ responseStatus }) => responseStatus >= 400)) refused = own.login.password
-    else own.answeredAt ??= performance.now()
-    if (own.isLeaving && own.answeredAt !== undefined) report(own)
+    if (!own || !entries.some(entry => isAnswerTo(own, entry))) return
+    own.answeredAt ??= performance.now()
+    if (own.isLeaving) report(own)
   }
 
   const observer = new PerformanceObserver(list =>
@@ -111,17 +117,14 @@ export function followScripts(
   )
   observer.observe({ type: 'resource' })
   /** The second click of a double one belongs to the first. */
-  const onPress = (event: MouseEvent) =>
-    event.detail < 2 && (event.type === 'click' ? notePress(event) : endAnswered())
+  const onPress = (event: MouseEvent) => event.detail < 2 && notePress(event)
   addEventListener('mousedown', onPress, true)
   addEventListener('click', onPress, true)
   addEventListener(
     'keydown',
     event => {
       if (event.key === 'Enter') notePress(event)
-      if (event.key !== 'Escape') return
-      endAnswered()
-      sending = undefined
+      if (event.key === 'Escape') sending = undefined
     },
     true,
   )

@@ -125,6 +125,7 @@ const BY_SCRIPT = `<div id="box"><label>E-mail <input name="a1"></label><input t
   const poll = () => setInterval(fetch, 300, '/news')
   const refuse = () => ask().then(end)
   const close = shut.onclick = () => box.remove()
+  const fade = () => { fetch('/clicks'); pause(250).then(close) }
   onkeydown = ({ key }) => void (key === 'Escape' && close())</script>`
 /** By what the page does. */
 const TAKEN = {
@@ -135,7 +136,10 @@ const TAKEN = {
   'goes on to another address': `send.onclick = () => ask().then(() => (location = '/session'))`,
 }
 /** By what the page does, and how the user closes the form. */
-const REFUSED: Record<string, [script: string, closed: '#shut' | 'Escape' | 'alt+Left' | undefined]> = {
+const REFUSED: Record<
+  string,
+  [script: string, closed: '#shut' | '#outcome' | 'Escape' | 'alt+Left' | undefined]
+> = {
   'asks for other things later': ['send.onclick = refuse; shut.onclick = () => (close(), poll())', '#shut'],
   'closes its form at a key': ['send.onclick = refuse', 'Escape'],
   'has an address for its form': [
@@ -146,6 +150,8 @@ const REFUSED: Record<string, [script: string, closed: '#shut' | 'Escape' | 'alt
     `send.onclick = refuse; shut.onclick = () => { fetch('/clicks'); close() }`,
     '#shut',
   ],
+  'lets its form fade away': ['send.onclick = refuse; shut.onclick = fade', '#shut'],
+  'closes its form at a click beside it': ['send.onclick = refuse; outcome.onclick = fade', '#outcome'],
   'builds its form anew': [
     `send.onclick = () => { const html = box.outerHTML; close()
       ask().then(() => document.body.insertAdjacentHTML('afterbegin', html)).then(end) }`,
@@ -243,7 +249,7 @@ test('one that the page has refused is not, though the user closes the form', as
   for (const [name, [script, closed]] of Object.entries(REFUSED)) {
     const page = await sendByScript(script)
     await page.until('outcome.textContent')
-    if (closed === '#shut') await page.click(closed)
+    if (closed?.startsWith('#')) await page.click(closed)
     else if (closed) browser.press(closed)
     if (closed) await page.until(`!document.getElementById('box')`)
     // By then the page has had other answers, and what it shows was looked at again.
