@@ -170,19 +170,27 @@ function nameOfChanged(replaced: string, saved: readonly Login[]): string | unde
   return others.length === 0 ? changed : undefined
 }
 
-/** A page sees from the save bar whether it has guessed an old password. By their sites, those that were wrong. */
-const misses = new Map<string, Set<string>>()
+/** A page sees from the save bar whether it has guessed a password. By their sites, those that were wrong. */
+type Misses = Map<string, Set<string>>
 const MOST_MISSES = 5
+const wrongOldPasswords: Misses = new Map()
+const wrongPasswords: Misses = new Map()
+
+const mayGuess = (misses: Misses, site: string) => (misses.get(site)?.size ?? 0) < MOST_MISSES
+
+function noteMiss(misses: Misses, site: string, password: string): void {
+  if (mayGuess(misses, site)) misses.set(site, (misses.get(site) ?? new Set()).add(password))
+}
+
 /** By their sites, those last found, as they were: the site may refuse a new password that the user has saved by then. */
 const changedLogins = new Map<string, Login>()
 
 function findChanged(site: string, replaced: string, saved: readonly Login[]): string | undefined {
-  const missed = misses.get(site) ?? new Set()
-  if (saved.length === 0 || missed.size >= MOST_MISSES) return undefined
+  if (saved.length === 0 || !mayGuess(wrongOldPasswords, site)) return undefined
   const before = changedLogins.get(site)
   const username =
     nameOfChanged(replaced, saved) ?? (before?.password === replaced ? before.username : undefined)
-  if (username === undefined) misses.set(site, missed.add(replaced))
+  if (username === undefined) noteMiss(wrongOldPasswords, site, replaced)
   else changedLogins.set(site, { username, password: replaced })
   return username
 }
@@ -207,8 +215,12 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
     const isOpen = !unlocked && isChange && isSureName !== true
     const username = isOpen ? '' : (changed ?? named)
     if (typeof username !== 'string') return
-    const isSaved = saved.some(login => login.username === username && login.password === password)
-    if (isSaved) asker.window.send('passwordIsSaved', { domain, username })
+    const known = saved.filter(login => login.username === username)
+    const isSaved = known.some(login => login.password === password)
+    if (known.length > 0 && !isSaved) noteMiss(wrongPasswords, domain, password)
+    // After too many, what is saved is offered like all else.
+    if (isSaved && mayGuess(wrongPasswords, domain))
+      asker.window.send('passwordIsSaved', { domain, username })
     else asker.window.send('offerToSavePassword', { domain, username, password })
   } catch (error) {
     logFailure(error)

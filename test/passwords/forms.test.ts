@@ -382,6 +382,19 @@ test('a password that is changed belongs to the one login that had it, unless an
   assert.equal(await offer(), null)
 })
 
+test('a page that tries passwords for a saved name does not see from the bar which one is right', async () => {
+  const page = await visit(browser, site.at('guessed', 'login'))
+  const login = { domain: 'guessed.localhost', username: 'ada', password: 'adas' }
+  await invoke(browser, 'credentialStoreSetPassword', login)
+  await page.evaluate(`for (const guess of [...'abcde', 'adas']) {
+    user.value = 'ada'
+    pass.value = guess
+    document.forms[0].dispatchEvent(new Event('submit'))
+  }`)
+  await becomes(offer, ['ada', 'adas'])
+  await closeBar()
+})
+
 test('a new password that a site has refused is changed again, though the user has saved it', async () => {
   const login = { domain: 'strict.localhost', username: 'ada', password: 'adas' }
   await invoke(browser, 'credentialStoreSetPassword', login)
