@@ -232,6 +232,12 @@ export function getReplaced(
   return others.every(other => textOf(other) === textOf(replaced!)) ? replaced : undefined
 }
 
+/** Where the page asks for nothing else that is secret. */
+export function getOnlyPassword(): HTMLInputElement | undefined {
+  const [password, ...others] = inputsIn(document).filter(input => isPassword(input) && isSeen(input))
+  return others.length === 0 ? password : undefined
+}
+
 /** Not one for signing up or for changing a password. */
 const isForSigningIn = ({ password }: LoginFields) =>
   !isNewPassword(password) && getPasswordConfirmationField(password) === undefined

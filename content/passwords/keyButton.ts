@@ -1,5 +1,6 @@
 import { getLoginFields } from './fields.ts'
 import { type FloatingBox, floatNear, styled } from './floatingBox.ts'
+import { getPasswordStep } from './steps.ts'
 
 const SIZE = 20
 const GAP = 10
@@ -53,7 +54,8 @@ export function offerKeyButton(onPress: () => void): void {
   function maybeAddUnlockButton(target: EventTarget | null): void {
     if (!(target instanceof HTMLInputElement)) return
     const fields = getLoginFields(target)
-    if (target !== fields?.username && target !== fields?.password) return
+    const password = fields ? fields.password : getPasswordStep()?.password
+    if (target !== fields?.username && target !== password) return
     removeUnlockButton()
     const { right, top, height } = target.getBoundingClientRect()
     currentUnlockButton = floatNear(target, createUnlockButton(onPress), {

@@ -6,7 +6,7 @@ import { keepClicks } from './floatingBox.ts'
 import { generateOnRequest } from './generator.ts'
 import { offerKeyButton, showThatNothingIsSaved } from './keyButton.ts'
 import { rememberPasswordFields } from './revealed.ts'
-import { followSteps } from './steps.ts'
+import { followSteps, getPasswordStep } from './steps.ts'
 import { addFocusListener, listenForKeys } from './suggestionList.ts'
 
 const TYPING_EVENTS = ['keydown', 'keypress', 'keyup', 'input', 'change']
@@ -33,8 +33,8 @@ const offerLogins = (username: HTMLInputElement, logins: Login[]) =>
 const getFieldsInUse = () => getLoginFields(document.activeElement)
 
 function requestAutofill(): void {
-  const fields = getFieldsInUse()
-  if (fields) corvellaPage.send('password-autofill', { auto: false, username: fields.username.value })
+  const username = getFieldsInUse()?.username.value ?? getPasswordStep()?.username
+  if (username !== undefined) corvellaPage.send('password-autofill', { auto: false, username })
   else corvellaPage.send('password-form-missing')
 }
 
@@ -57,15 +57,25 @@ function fillUnasked(found: Login[]): void {
   else offerLogins(fields.username, logins)
 }
 
+function fillStep(found: Login[]): void {
+  const step = getPasswordStep()
+  const login = found.find(({ username }) => username.toLowerCase() === step?.username.toLowerCase())
+  if (step && login) {
+    enter(step.password, login.password)
+    step.password.focus()
+  } else showThatNothingIsSaved()
+}
+
 function fillAsked(found: Login[]): void {
   const fields = getFieldsInUse()
-  const logins = fields ? fitting(fields, found) : found
+  const logins = fields ? fitting(fields, found) : []
   const [first] = logins
-  if (!first) showThatNothingIsSaved()
-  else if (fields && logins.length === 1) {
+  if (!fields) fillStep(found)
+  else if (!first) showThatNothingIsSaved()
+  else if (logins.length === 1) {
     fillCredentials(fields, first)
     fields.password.focus()
-  } else if (fields) {
+  } else {
     // Without the keyboard the page hears of no focus, and the list opens because the field has it already.
     fields.username.focus()
     offerLogins(fields.username, logins)

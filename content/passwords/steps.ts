@@ -1,5 +1,5 @@
 import { getLastEntered } from './entered.ts'
-import { inputsBeside, isMarked, isPassword } from './fields.ts'
+import { getNameSentWith, getOnlyPassword, inputsBeside, isMarked, isPassword } from './fields.ts'
 
 /** What the user has entered as their name where no password was asked for yet. */
 let nameOfStepBefore: string | undefined
@@ -7,6 +7,13 @@ let nameOfStepBefore: string | undefined
 let presses = 0
 
 export const getNameOfStepBefore = (): string | undefined => nameOfStepBefore
+
+/** The password's field in the second step of a sign-in, where it is known whose password that is. */
+export function getPasswordStep(): { username: string; password: HTMLInputElement } | undefined {
+  const password = getOnlyPassword()
+  const username = password && (getNameSentWith(password) ?? nameOfStepBefore)
+  return username ? { username, password } : undefined
+}
 
 /**
  * Follows a sign-in that asks for the name first. Only a field that the site itself marks for it counts: an address for

@@ -2,7 +2,7 @@ import { withoutCount } from '../../ext/passingTexts.ts'
 import { SKILL_PAGE_SCRIPT, type SkillPageScript, type StepTarget } from '../../messages/skills.ts'
 import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } from '../agent/controls.ts'
-import { getLoginFields, getSignInFields } from '../passwords/fields.ts'
+import { getLoginFields, getOnlyPassword, getSignInFields } from '../passwords/fields.ts'
 import { controlOf, isFilled, isOpened, isTurnedOn } from './boxes.ts'
 import {
   corvDescribe,
@@ -286,7 +286,7 @@ const script: SkillPageScript = {
 
   shownAlerts: () => readNewAlerts({ others: [], alerts: [] }),
 
-  hasLoginForm: () => getLoginFields() !== undefined,
+  hasLoginForm: () => (getLoginFields() ?? getOnlyPassword()) !== undefined,
 
   showsSignIn() {
     const { password } = getSignInFields() ?? {}

@@ -19,8 +19,9 @@ function answerPages(): void {
   handle('password-autofill-check', async (_, sender) => {
     const { page, frameId } = sender
     const name = takeEnteredName(sender)
-    if (activeManagerName()) await page.sendToFrame(frameId, 'password-autofill-enabled')
     if (name) await page.sendToFrame(frameId, 'password-name-before', name)
+    // A field for the password alone gets the key only once it is known whose it is.
+    if (activeManagerName()) await page.sendToFrame(frameId, 'password-autofill-enabled')
   })
   handle('password-name-entered', noteEnteredName)
   handle('password-autofill', answerRequest)

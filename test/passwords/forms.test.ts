@@ -382,6 +382,19 @@ test('a password that is changed belongs to the one login that had it, unless an
   assert.equal(await offer(), null)
 })
 
+test("the second step of a sign-in gets the password of the first one's name when the user asks", async () => {
+  for (const [username, password] of Object.entries({ ada: 'adas', bob: 'bobs' }))
+    await invoke(browser, 'credentialStoreSetPassword', { domain: 'steps.localhost', username, password })
+  for (const [username, password] of Object.entries({ bob: 'bobs', carl: '' })) {
+    await visit(browser, site.at('steps', 'marked'))
+    browser.type(`${username}\n`)
+    const page = await browser.findPage(`/password?who=${username}`)
+    await pressKey(page, '[name="password"]')
+    if (!password) await keyTurnsRed(page)
+    await holds(page, password)
+  }
+})
+
 test('a page that tries passwords for a saved name does not see from the bar which one is right', async () => {
   const page = await visit(browser, site.at('guessed', 'login'))
   const login = { domain: 'guessed.localhost', username: 'ada', password: 'adas' }

@@ -71,8 +71,8 @@ export async function focusField(page: TabPage, field = '#pass'): Promise<void> 
   await page.until(`document.activeElement.matches('${field}') && ${takesClicks(KEY)}`)
 }
 
-export async function pressKey(page: TabPage): Promise<void> {
-  await focusField(page)
+export async function pressKey(page: TabPage, field?: string): Promise<void> {
+  await focusField(page, field)
   await page.click(KEY)
 }
 
