@@ -416,6 +416,7 @@ test("in a hidden tab, an extension's page leaves the keyboard to whoever has it
   await inTab.until(`document.hasFocus() && document.activeElement.isContentEditable`)
   await inTab.evaluate(`document.querySelector('dialog').remove()`)
 
+  await inTab.evaluate(`document.querySelector('body > input').focus()`)
   await editAddress(browser)
   await inTab.until('!document.hasFocus()')
   const component = (html: string) => `<p><template shadowrootmode="open">${html}</template></p>`
@@ -424,6 +425,8 @@ test("in a hidden tab, an extension's page leaves the keyboard to whoever has it
   await inTab.until(
     `document.activeElement.shadowRoot?.activeElement.shadowRoot.activeElement.localName === 'textarea'`,
   )
+  browser.press('Escape')
+  await inTab.until(`document.activeElement.matches('body > input')`)
   await inTab.evaluate(`document.querySelector('dialog').remove()`)
 })
 

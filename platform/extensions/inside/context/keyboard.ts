@@ -10,7 +10,8 @@ interface Wanted {
 }
 
 /** A script that clicks one of them has the engine give the focus to something else. */
-const HANDS_ON = 'label, label *, [popovertarget], [commandfor], form[method="dialog"] *'
+const HANDS_ON =
+  'label, label *, [popovertarget], [commandfor], form:is([method="dialog"], :invalid) :is(button, input)'
 
 const FIELDS = ['HTMLInputElement', 'HTMLTextAreaElement']
 
@@ -99,7 +100,41 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     }
   }
 
+  /** What has just been closed has the focus for a moment more. */
+  function isFree(): boolean {
+    const { activeElement: focused, body } = own.document
+    return focused === body || !focused?.checkVisibility()
+  }
   const { focus } = HTMLElement.prototype
+  function giveFocus(): void {
+    const { elements, options } = wanted
+    for (const element of elements) {
+      if (!hasKeyboard() || !isFree()) return
+      // Not a part of a drawing. It may stand in another frame.
+      if (element.namespaceURI === document.documentElement.namespaceURI) focus.call(element, options)
+    }
+  }
+  /** For what has opened without the keyboard: the engine knows nobody to give that back to afterwards. */
+  function followOpened(opened: HTMLElement, fields: HTMLElement[]): void {
+    const { elements, options } = wanted
+    remember(fields)
+    function giveBack({ newState }: ToggleEvent): void {
+      if (newState === 'open') return
+      opened.removeEventListener('toggle', giveBack)
+      if (!isFree()) return
+      remember(elements, options)
+      giveFocus()
+    }
+    opened.addEventListener('toggle', giveBack)
+  }
+  function openWithoutFocus(opened: HTMLElement, call: () => unknown): unknown {
+    const isAway = !hasKeyboard()
+    const result = withoutFocus(call, opened)
+    const fields = isAway ? fieldsOf(opened) : []
+    if (fields.length > 0) followOpened(opened, fields)
+    return result
+  }
+
   route('HTMLElement.focus', (element, call, options) => {
     remember([element], options as FocusOptions | undefined)
     if (hasKeyboard()) call()
@@ -116,18 +151,15 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
       remember([field])
       withoutFocus(call)
     })
-  for (const method of OPENING)
-    route(method, (opened, call) => {
-      const isAway = !hasKeyboard()
-      const result = withoutFocus(call, opened)
-      // It may close before the page is given the keyboard.
-      const known = wanted.elements.filter(({ isConnected }) => isConnected)
-      if (isAway) remember([...new Set([...fieldsOf(opened), ...known])])
-      return result
-    })
+  for (const method of OPENING) route(method, openWithoutFocus)
   for (const method of OTHERS) route(method, (_element, call) => withoutFocus(call))
   const isHandedOn = (target: unknown) => target instanceof Element && target.matches(HANDS_ON)
-  route('HTMLElement.click', (element, call) => (isHandedOn(element) ? withoutFocus(call) : call()))
+  route('HTMLElement.click', (element, call) => {
+    const { commandForElement, popoverTargetElement } = element as HTMLButtonElement
+    const opened = commandForElement ?? popoverTargetElement
+    if (opened) return openWithoutFocus(opened as HTMLElement, call)
+    return isHandedOn(element) ? withoutFocus(call) : call()
+  })
   route('EventTarget.dispatchEvent', (target, call, event) => {
     const isClick = event instanceof MouseEvent && event.type === 'click'
     return isClick && isHandedOn(target) ? withoutFocus(call) : call()
@@ -138,14 +170,6 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
   })
 
   addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
-  function giveFocus(): void {
-    const { elements, options } = wanted
-    for (const element of elements) {
-      if (!hasKeyboard() || own.document.activeElement !== own.document.body) return
-      // Not a part of a drawing. It may stand in another frame.
-      if (element.namespaceURI === document.documentElement.namespaceURI) focus.call(element, options)
-    }
-  }
   own.addEventListener('focus', () => setTimeout(giveFocus))
 
   let tabKey: KeyboardEvent | undefined
