@@ -32,6 +32,8 @@ export interface Neighbours {
   }
   splitView: {
     pair(): TabPair | null
+    /** The page that stays before the user when this one goes. */
+    beside(tabId: string): string | undefined
     /** Nothing happens unless both tabs are there. */
     open(a: string, b: string): boolean
   }

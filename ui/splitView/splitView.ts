@@ -47,6 +47,10 @@ export const splitView = {
   isShown: (): boolean => sideOf(webviews.selectedId) !== undefined,
   isPane: (tabId: string): boolean => sideOf(tabId) !== undefined,
   pair: (): TabPair | null => (split ? { a: split.a, b: split.b } : null),
+  beside(tabId: string): string | undefined {
+    const side = sideOf(tabId)
+    return side && split?.[side === 'a' ? 'b' : 'a']
+  },
 
   open(a: string, b: string): boolean {
     if (a === b || !tabs.has(a) || !tabs.has(b)) return false

@@ -111,7 +111,8 @@ export const browserUI = {
       return
     }
     const index = tabs.getIndex(id)
-    const next = otherPane(id) ?? tabs.getAtIndex(index - 1) ?? tabs.getAtIndex(index + 1)
+    const beside = tabs.get(neighbours.splitView?.beside(id) ?? '')
+    const next = beside ?? tabs.getAtIndex(index - 1) ?? tabs.getAtIndex(index + 1)
     browserUI.destroyTab(id, options)
     if (next) browserUI.switchToTab(next.id)
     else browserUI.addTab()
@@ -207,13 +208,6 @@ export const browserUI = {
     tabBar.events.on('tab-selected', id => browserUI.switchToTab(id))
     tabBar.events.on('tab-closed', browserUI.closeTab)
   },
-}
-
-/** The page that stays before the user when one of a split view goes. */
-function otherPane(id: string): TabRecord | undefined {
-  const { a, b } = neighbours.splitView?.pair() ?? {}
-  const other = id === a ? b : id === b ? a : undefined
-  return other === undefined ? undefined : tabs.get(other)
 }
 
 const questionsInTurn = createTurns()

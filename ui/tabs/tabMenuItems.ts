@@ -2,6 +2,7 @@ import { isViewable } from '../../ext/viewers/addresses.ts'
 import { l } from '../../localization/index.ts'
 import type { TabRecord } from '../../messages/tabState.ts'
 import type { MenuItem } from '../elements/menu.ts'
+import { neighbours } from '../neighbours.ts'
 import { readerView } from '../readerView/readerView.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { windowSync } from '../tabState/windowSync.ts'
@@ -18,8 +19,10 @@ async function moveToNewWindow(tabId: string): Promise<void> {
   // The user may have asked for it twice.
   if (!mayMove || !task || tasks.getTaskContainingTab(tabId)?.id !== task.id) return
   if (task.tabs.count() === 1) task.tabs.add()
+  const beside = neighbours.splitView?.beside(tabId)
   const newTask = tasks.add({}, tasks.getIndex(task.id) + 1)
   moveTab(tabId, newTask, null)
+  if (beside) task.tabs.setSelected(beside)
   windowSync.sendChanges()
   ipc.send('newWindow', { initialTask: newTask })
   browserUI.switchToTask(task.id)
