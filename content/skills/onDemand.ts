@@ -19,6 +19,7 @@ import { fieldDrawnBy, rowsBeside } from './lists.ts'
 import { findTarget } from './locate.ts'
 import { groupOf } from './rows.ts'
 import { isBesidePassword } from './secrets.ts'
+import { replayedTexts } from './surroundings.ts'
 
 /** A service can be called "auth". */
 const SIGN_IN_PLACE = /^(?:log-?in|sign-?in|sso|session-expired)$/i
@@ -71,8 +72,6 @@ interface LastClick {
   corrected: Element[]
   /** The fields that have got a text since then. */
   typed: Element[]
-  /** What each field held once the replay had typed there, at any time. */
-  texts: WeakMap<Element, string>
   /** Where the replay was given no text. */
   blank: WeakSet<Element>
   /** The last of them, once the focus was taken from it. Some pages put it back where something is wrong. */
@@ -96,7 +95,6 @@ function followClicks(): LastClick {
     wrong: [],
     corrected: [],
     typed: [],
-    texts: new WeakMap(),
     blank: new WeakSet(),
     rows: [],
     dialogs: { others: [], alerts: [] },
@@ -171,7 +169,7 @@ const script: SkillPageScript = {
   heldText() {
     const element = marked()
     const held = element ? heldText(element) : ''
-    return element && getLastClick().texts.get(element) === held ? null : held
+    return element && replayedTexts.get(element) === held ? null : held
   },
 
   textIn(target) {
@@ -213,7 +211,7 @@ const script: SkillPageScript = {
     last.refusing = undefined
     last.left = undefined
     last.typed.push(element)
-    last.texts.set(element, heldText(element))
+    replayedTexts.set(element, heldText(element))
     if (text === '') last.blank.add(element)
     else last.blank.delete(element)
     if (!fault && takesInsertedText(element)) announceChangeOnce(element)

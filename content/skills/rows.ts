@@ -349,10 +349,9 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
     return elements.filter(each => isInGroup(each) && (!spot || placeAmong(controls, each) === spot))
   const levels = Math.max(0, Number(up))
   if (levels === 0 && controls.size > MAX_ROWS) return []
-  const [name] = recorded.split('\n')
+  const name = recorded.split('\n').find(line => line !== ANYTHING) ?? ''
   // The replay has written into some by now.
-  const nameOn = (row: Element) =>
-    namesOnControls(row, controls, name).filter(each => isSameText(each, name!))
+  const nameOn = (row: Element) => namesOnControls(row, controls, name).filter(each => isSameText(each, name))
   const sayings = (row: Element) =>
     levels === 0 ? [titlesAbove(row, 'row').join('\n')] : saidBy(row, controls, nameOn(row))
   const all = [...rowsOf(controls, levels)]

@@ -133,13 +133,19 @@ export function wordsOf(
   return [...new Set(said.length > 0 ? said : marksOf(row, isControl))]
 }
 
+/** What each field held once a replay had typed there, at any time. */
+export const replayedTexts = new WeakMap<Element, string>()
+
 /** What the user has typed may be meant to be kept nowhere: only what the site has written into a field is said. */
 function heldBy(control: Element, known?: string): string {
   if (control instanceof HTMLSelectElement) return control.selectedOptions[0]?.text ?? ''
   if (!(control instanceof HTMLInputElement || control instanceof HTMLTextAreaElement))
     return linesOf(control)[0] ?? ''
-  // It counts as edited only once it is left.
-  const isEdited = control === document.activeElement || control.matches(':user-valid, :user-invalid')
+  // It counts as edited only once it is left, and never by a script.
+  const isEdited =
+    control === document.activeElement ||
+    control.matches(':user-valid, :user-invalid') ||
+    replayedTexts.get(control) === control.value
   const isTyped = isEdited && control.value !== known
   // A saved login may be filled in by now, and is not yet at the replay.
   const isOfLogin = [...(control.form?.elements ?? [])].some(isPasswordField)

@@ -11,6 +11,7 @@ const SCRIPT = `
   import { canBeHit, isReplaced, noteText, peersOf } from './content/skills/hits.ts'
   import { findTarget } from './content/skills/locate.ts'
   import { describeRow } from './content/skills/rows.ts'
+  import { replayedTexts } from './content/skills/surroundings.ts'
   globalThis.choose = (chosenFor, names) => {
     document.body.innerHTML = names.map(name => \`<li role="option">\${name}</li>\`).join('')
     return findTarget({ tag: 'li', role: 'option', text: chosenFor, chosenFor })?.textContent
@@ -26,6 +27,7 @@ const SCRIPT = `
   }
   globalThis.findIn = (html, target) => {
     document.body.innerHTML = html
+    for (const field of document.querySelectorAll('input')) replayedTexts.set(field, field.value)
     const found = findTarget(target)
     return found ? (found.matches('[data-it]') ? 'right' : 'wrong') : 'none'
   }
@@ -556,6 +558,12 @@ test('a row that says what is asked at each run is known by that, or else by all
       ['December 2026', bills('*', '', ''), 'May 2020', bills('', '', '')],
       ['24.50', bills('', '*', ''), '19.90', bills('', '', '')],
       [
+        'May 2026',
+        list('[Hooli] <b>May 2026</b> [*Attach]', '[Acme] <b>June 2026</b> [Attach]'),
+        'June 2026',
+        list('[Hooli] <b>June 2026</b> [*Attach]', '[Acme] <b>May 2026</b> [Attach]'),
+      ],
+      [
         'December 2026',
         list('INV-7700 <b>December 2026</b> [*PDF]'),
         'May 2026',
@@ -566,6 +574,12 @@ test('a row that says what is asked at each run is known by that, or else by all
         table('INV-7700 | Dec 24, 2026 | [*Pay]', 'INV-7699 | Dec 11, 2026 | [Pay]'),
         '2026-12-11',
         table('INV-7700 | Dec 24, 2026 | [Pay]', 'INV-7699 | Dec 11, 2026 | [Pay]'),
+      ],
+      [
+        'May 2026',
+        `<label>Period <input></label>${table('Hooli | May 2026 | [*Attach]', 'Hooli | June 2026 | [Attach]')}`,
+        'June 2026',
+        `<label>Period <input value="June 2026"></label>${table('Hooli | May 2026 | [Attach]', 'Hooli | June 2026 | [*Attach]')}`,
       ],
       [
         'March 2026',
