@@ -20,6 +20,9 @@ export const TARGET_FIELDS = [
   'up',
   /** What its row says, and not each other one, also where `row` leaves that out. No skill keeps it. */
   'own',
+  /** In which cell and line each of those stands. No skill keeps them, but the place of the one that is asked at each run. */
+  'places',
+  'place',
   /** "yes" where other rows begin with the same name. */
   'shared',
   /** The titles above its row, or all that is written above a day, one a line. */

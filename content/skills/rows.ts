@@ -17,6 +17,7 @@ import {
 import { ancestor, beginsWith, isVisible, linesOf, linkAddress, ownText, withoutNumbers } from './describe.ts'
 import { isLasting, isMeasured, isName, isState, withoutNews } from './kindsOfText.ts'
 import {
+  cellsOf,
   FRAME,
   isBefore,
   isOpenedBelow,
@@ -32,7 +33,10 @@ import {
  * behind its name. Where only those tell the row from another, they must be the same, too. Where no row says it, or
  * more than one, the agent takes over.
  */
-type RowMarks = Pick<StepTarget, 'row' | 'up' | 'own' | 'shared' | 'group' | 'alone' | 'spot' | 'thing'>
+type RowMarks = Pick<
+  StepTarget,
+  'row' | 'up' | 'own' | 'places' | 'shared' | 'group' | 'alone' | 'spot' | 'thing'
+>
 
 /** A recorded field has up to 300 characters. */
 const MAX_LENGTH = 300
@@ -87,6 +91,17 @@ function saidBy(
   const lasting = [...name, ...behind.filter(line => line && !isState(line))]
   const dated = words.map(line => (isDate(line) ? line : withoutNews(line))).filter(Boolean)
   return [lasting, dated, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
+}
+
+/** What a row says at each place: in another column, a number is that of another thing. States come and go. */
+function saidAtPlaces(row: Element, controls: ReadonlySet<Element>): [place: string, line: string][] {
+  const cells = cellsOf(row).map(cell => wordsOf(cell, controls).filter(line => !isState(line)))
+  return cells.flatMap((lines, cell) =>
+    lines.map((line, at): [string, string] => [
+      `${cell + 1}/${cells.length} ${at + 1}/${lines.length}`,
+      line,
+    ]),
+  )
 }
 
 /** Stars to rate something, or seats, are told by their place alone. It counts as long as there are as many. */
@@ -194,12 +209,14 @@ function describeAmong(
   const [name] = marks.split('\n')
   const says = ({ lines }: (typeof told)[number], line: string) => lines.at(-1)!.split('\n').includes(line)
   const own = all.split('\n').filter(line => told.length === 0 || told.some(each => !says(each, line)))
+  const places = saidAtPlaces(row, controls)
+  const placesOfOwn = own.map(line => places.find(([, its]) => its === line)?.[0] ?? '')
   const isShared =
     name !== marks && told.some(({ lines }) => lines.some(each => each.split('\n')[0] === name))
   return {
     row: marks,
     up: String(up),
-    ...(own.length > 0 && !isDay(element) && { own: own.join('\n') }),
+    ...(own.length > 0 && !isDay(element) && { own: own.join('\n'), places: placesOfOwn.join('\n') }),
     ...(isShared && { shared: 'yes' }),
     ...(group && { group }),
     ...(thing && { thing }),
@@ -327,7 +344,8 @@ const isSameTitle = (now: string, recorded: string) =>
   recorded.endsWith(ANYTHING) ? beginsWith(now, recorded) : isSameText(now, withNewNumbers(recorded, now))
 
 /** Those of like controls that are in the recorded row. */
-export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thing }: StepTarget): Element[] {
+export function inOwnRow(found: Element[], target: StepTarget): Element[] {
+  const { row: recorded, up, place, group, spot, thing } = target
   const elements = withoutCopies(found)
   const [element] = elements
   if (!element || !(recorded || group || spot)) return elements
@@ -349,7 +367,8 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
     return elements.filter(each => isInGroup(each) && (!spot || placeAmong(controls, each) === spot))
   const levels = Math.max(0, Number(up))
   if (levels === 0 && controls.size > MAX_ROWS) return []
-  const name = recorded.split('\n').find(line => line !== ANYTHING) ?? ''
+  const lines = recorded.split('\n').filter(line => line !== ANYTHING)
+  const [name = ''] = lines
   // The replay has written into some by now.
   const nameOn = (row: Element) => namesOnControls(row, controls, name).filter(each => isSameText(each, name))
   const sayings = (row: Element) =>
@@ -358,7 +377,10 @@ export function inOwnRow(found: Element[], { row: recorded, up, group, spot, thi
   const rows = all.filter(
     row => isInGroup(row) && (isVisible(row) || elements.some(each => row.contains(each))),
   )
-  const same = rows.filter(row => sayings(row).some(said => isSaid(recorded, said)))
+  const isAtPlace = (row: Element) =>
+    !place ||
+    saidAtPlaces(row, controls).some(([its, line]) => its === place && isSameText(line, lines.at(-1)!))
+  const same = rows.filter(row => sayings(row).some(said => isSaid(recorded, said)) && isAtPlace(row))
   // A name that leads to the same address is that of the same thing, whatever numbers are behind it by now.
   const isLinked = (row: Element) =>
     addressesOn(row, recorded).includes(thing!) && isWordedAlike(recorded, sayings(row)[0]!)

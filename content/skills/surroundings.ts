@@ -109,6 +109,15 @@ function marksOf(row: Element, isControl: (each: Element) => boolean): string[] 
   return marks.flatMap(mark => oneLine(mark ?? '').slice(-LINE_LENGTH) || [])
 }
 
+const partsOf = (row: Element): Element[] => [...cellsFromAbove(row), ...partsBeside(row), row]
+
+/** The cells of a row, or the row itself where it has none. */
+export const cellsOf = (row: Element): Element[] =>
+  partsOf(row).flatMap(part => {
+    const cells = part.querySelectorAll(':scope > :is(td, th, [role$="cell"])')
+    return cells.length > 0 ? [...cells] : [part]
+  })
+
 /** What a row says and shows outside of its controls, and of parts that are left out. */
 export function wordsOf(
   row: Element,
@@ -117,9 +126,7 @@ export function wordsOf(
 ): string[] {
   const isControl = (each: Element) => controls.has(each) || leftOut.includes(each) || each.matches(CONTROLS)
   // "Hooli · 5 min ago" are two.
-  const lines = [...cellsFromAbove(row), ...partsBeside(row), row].flatMap(part =>
-    linesOf(part, isControl).flatMap(line => line.split(/ [·•|] /)),
-  )
+  const lines = partsOf(row).flatMap(part => linesOf(part, isControl).flatMap(line => line.split(/ [·•|] /)))
   const images = [...row.querySelectorAll<HTMLImageElement>(`img${NOT_WRITTEN}`)].filter(
     each => !leftOut.some(part => part.contains(each)),
   )

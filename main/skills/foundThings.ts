@@ -41,7 +41,7 @@ export function withNameOfRow(step: SkillStep, asked: AskedValues): SkillStep {
  */
 export function withAskedLine(step: SkillStep, asked: AskedValues): SkillStep {
   if (!('el' in step)) return step
-  const { own = '', ...el } = step.el
+  const { own = '', places = '', ...el } = step.el
   const names = asked.map(([name]) => name)
   const lines = own.split('\n').map(line => {
     // Only the agent can write "2026-12-24" as the page does.
@@ -55,8 +55,10 @@ export function withAskedLine(step: SkillStep, asked: AskedValues): SkillStep {
   const before = lines.slice(0, at).filter(line => !isNumber(line) && marks.some(mark => line.includes(mark)))
   const row = [...before, lines[at]!].flatMap(line => [ANYTHING, line])
   const { href: _href, thing: _thing, shared: _shared, spot, ...kept } = el
-  const isPlace = spot !== undefined && spot !== 'first'
-  return { ...step, el: { ...kept, row: [...row, ANYTHING].join('\n'), ...(isPlace && { spot }) } }
+  const isInSpot = spot !== undefined && spot !== 'first'
+  const place = places.split('\n')[at]
+  const marksOfRow = { row: [...row, ANYTHING].join('\n'), ...(place && { place }) }
+  return { ...step, el: { ...kept, ...marksOfRow, ...(isInSpot && { spot }) } }
 }
 
 /** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */

@@ -582,6 +582,21 @@ test('a row that says what is asked at each run is known by that, or else by all
         `<label>Period <input value="June 2026"></label>${table('Hooli | May 2026 | [Attach]', 'Hooli | June 2026 | [*Attach]')}`,
       ],
       [
+        '3001',
+        table('Dec 24 | 3001 | 9001 | [*Cancel]', 'Dec 23 | 3002 | 9002 | [Cancel]'),
+        '2998',
+        table('Dec 23 | 3002 | 9002 | [Cancel]', 'Dec 20 | 3003 | 2998 | [Cancel]'),
+      ],
+      [
+        'May 2026',
+        list(
+          '7 <b>May 2026</b> <i>Paid in July 2026</i> [*PDF]',
+          '6 <b>April 2026</b> <i>June 2026</i> [PDF]',
+        ),
+        'June 2026',
+        list('6 <b>April 2026</b> <i>June 2026</i> [PDF]', '5 <b>March 2026</b> <i>April 2026</i> [PDF]'),
+      ],
+      [
         'March 2026',
         table('Anna Berg | March 2026 | [*Extend]', 'Bob Stone | April 2026 | [Extend]'),
         'April 2026',
