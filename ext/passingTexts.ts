@@ -84,4 +84,4 @@ export const withoutDates = (line: string): string =>
 
 /** "Cart (2)", or a price, means the same with another number. */
 export const withoutCount = (text: string): string =>
-  oneLine(text.replace(/\(\d[\d.,]*\)|\p{Sc}\s?\d[\d.,]*|\d[\d.,]*\s?\p{Sc}/gu, '')) || text
+  oneLine(text.replace(/\(\d[\d.,]*\)|\p{Sc}\s?\d[\d.,]*|\d(?:[\d.,]*\d)?\s?\p{Sc}/gu, '')) || text

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isLasting } from './kindsOfText.ts'
+import { isLasting, withoutNews } from './kindsOfText.ts'
 
 const NAMES =
   'Teapot|In stock|Room 12|web-1|#12|#1002|4711|10.0.0.1|iPhone 15|Tea 500 g|12 Main St|Gift card 20 €|INV-12'
@@ -10,4 +10,8 @@ const NEWS =
 test('a name may have a number in it, and a price, a date or a count is no name', () => {
   const texts = [NAMES, NEWS].map(each => each.split('|'))
   assert.deepEqual(texts.flat().filter(isLasting), texts[0])
+})
+
+test('a number before a price is no part of it', () => {
+  assert.equal(withoutNews('INV-880, €24.50'), 'INV-880,')
 })
