@@ -23,6 +23,9 @@ export const TARGET_FIELDS = [
   /** In which cell and line each of those stands. No skill keeps them, but the place of the one that is asked at each run. */
   'places',
   'place',
+  /** The titles above its row that name a day or a month. No skill keeps them, but the one that is asked at each run. */
+  'headings',
+  'heading',
   /** "yes" where other rows begin with the same name. */
   'shared',
   /** The titles above its row, or all that is written above a day, one a line. */

@@ -35,7 +35,7 @@ import {
  */
 type RowMarks = Pick<
   StepTarget,
-  'row' | 'up' | 'own' | 'places' | 'shared' | 'group' | 'alone' | 'spot' | 'thing'
+  'row' | 'up' | 'own' | 'places' | 'headings' | 'shared' | 'group' | 'alone' | 'spot' | 'thing'
 >
 
 /** A recorded field has up to 300 characters. */
@@ -67,6 +67,10 @@ const KINDS: Kind[] = ['row', 'thing', 'day']
 export const groupOf = (part: Element, kind: Kind): string =>
   titlesAbove(part, kind).join('\n').slice(0, MAX_LENGTH)
 
+/** The titles above a row that name a day or a month, which no group tells: that can be what is asked at each run. */
+const datesAbove = (row: Element): string[] =>
+  titlesAbove(row, 'row', line => line).filter(line => isDate(line) || isMonth(line))
+
 /** A day of a calendar, or a time to book, says nothing else. */
 export const isDay = (element: Element): boolean => /^\d\d?(?:[:.]\d\d(?: ?[ap]m)?)?$/i.test(ownText(element))
 
@@ -93,14 +97,12 @@ function saidBy(
   return [lasting, dated, words].map(lines => lines.join('\n').slice(0, MAX_LENGTH))
 }
 
-/** What a row says at each place: in another column, a number is that of another thing. States come and go. */
-function saidAtPlaces(row: Element, controls: ReadonlySet<Element>): [place: string, line: string][] {
+/** What a row says, by the place: in another column, a number is that of another thing. States come and go. */
+function saidAtPlaces(row: Element, controls: ReadonlySet<Element>): Map<string, string> {
   const cells = cellsOf(row).map(cell => wordsOf(cell, controls).filter(line => !isState(line)))
-  return cells.flatMap((lines, cell) =>
-    lines.map((line, at): [string, string] => [
-      `${cell + 1}/${cells.length} ${at + 1}/${lines.length}`,
-      line,
-    ]),
+  const placeOf = (cell: number, at: number) => `${cell + 1}/${cells.length} ${at + 1}/${cells[cell]!.length}`
+  return new Map(
+    cells.flatMap((lines, cell) => lines.map((line, at): [string, string] => [placeOf(cell, at), line])),
   )
 }
 
@@ -209,7 +211,7 @@ function describeAmong(
   const [name] = marks.split('\n')
   const says = ({ lines }: (typeof told)[number], line: string) => lines.at(-1)!.split('\n').includes(line)
   const own = all.split('\n').filter(line => told.length === 0 || told.some(each => !says(each, line)))
-  const places = saidAtPlaces(row, controls)
+  const places = [...saidAtPlaces(row, controls)]
   const placesOfOwn = own.map(line => places.find(([, its]) => its === line)?.[0] ?? '')
   const isShared =
     name !== marks && told.some(({ lines }) => lines.some(each => each.split('\n')[0] === name))
@@ -267,7 +269,12 @@ export function isNewestLink(link: Element): boolean {
 
 /** What tells the row of a control from others, and where that is. */
 export function describeRow(element: Element): RowMarks {
-  return isNewestLink(element) ? { spot: NEWEST } : describeAround(element)
+  if (isNewestLink(element)) return { spot: NEWEST }
+  const marks = describeAround(element)
+  // Above the only button of a form can stand the date of today.
+  if (isDay(element) || likesOf(element).length === 0) return marks
+  const headings = datesAbove(ancestor(element, Number(marks.up ?? 0))!).join('\n')
+  return { ...marks, ...(headings && { headings: headings.slice(0, MAX_LENGTH) }) }
 }
 
 function describeAround(element: Element): RowMarks {
@@ -345,10 +352,10 @@ const isSameTitle = (now: string, recorded: string) =>
 
 /** Those of like controls that are in the recorded row. */
 export function inOwnRow(found: Element[], target: StepTarget): Element[] {
-  const { row: recorded, up, place, group, spot, thing } = target
+  const { row: recorded, up, place, heading, group, spot, thing } = target
   const elements = withoutCopies(found)
   const [element] = elements
-  if (!element || !(recorded || group || spot)) return elements
+  if (!element || !(recorded || heading || group || spot)) return elements
   // More can stand above it by now. All the words above a day would say too little of another list.
   const isUnder = (part: Element, kind: Kind) => {
     const now = groupOf(part, kind)
@@ -356,15 +363,20 @@ export function inOwnRow(found: Element[], target: StepTarget): Element[] {
     const isThere = (line: string) => now.split('\n').some(each => isSameTitle(each, line))
     return isSameTitle(now, group!) || (isTold && group!.split('\n').every(isThere))
   }
-  const isInGroup = (part: Element) => !group || KINDS.some(kind => isUnder(part, kind))
+  const isInGroup = (part: Element) =>
+    (!group || KINDS.some(kind => isUnder(part, kind))) &&
+    (!heading || datesAbove(part).some(line => isSameTitle(line, heading)))
   const controls = new Set([...elements, ...likesOf(element)])
   if (group?.includes(NEW_NUMBER) && controls.size > 1) return []
   if (spot === NAME) {
     const [own, another] = [...controls].filter(isInGroup)
     return own && !another ? [own] : []
   }
-  if (!recorded)
-    return elements.filter(each => isInGroup(each) && (!spot || placeAmong(controls, each) === spot))
+  if (!recorded) {
+    const own = elements.filter(each => isInGroup(each) && (!spot || placeAmong(controls, each) === spot))
+    // The recorded place tells nothing under another heading.
+    return heading && own.length > 1 ? [] : own
+  }
   const levels = Math.max(0, Number(up))
   if (levels === 0 && controls.size > MAX_ROWS) return []
   const lines = recorded.split('\n').filter(line => line !== ANYTHING)
@@ -378,8 +390,7 @@ export function inOwnRow(found: Element[], target: StepTarget): Element[] {
     row => isInGroup(row) && (isVisible(row) || elements.some(each => row.contains(each))),
   )
   const isAtPlace = (row: Element) =>
-    !place ||
-    saidAtPlaces(row, controls).some(([its, line]) => its === place && isSameText(line, lines.at(-1)!))
+    !place || isSameText(saidAtPlaces(row, controls).get(place) ?? '', lines.at(-1)!)
   const same = rows.filter(row => sayings(row).some(said => isSaid(recorded, said)) && isAtPlace(row))
   // A name that leads to the same address is that of the same thing, whatever numbers are behind it by now.
   const isLinked = (row: Element) =>

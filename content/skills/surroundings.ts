@@ -310,17 +310,18 @@ function titlesInHead(table: HTMLTableElement): string[] {
   return headsOf(table).flatMap(cells => (isTitle(cells) ? cells.slice(0, 1) : []))
 }
 
-const wordingOf = (title: Element) =>
+const wordingOf = (title: Element, toldBy: (line: string) => string) =>
   linesOf(title, each => each.matches(UNCHOSEN))
-    .map(withoutNews)
+    .map(toldBy)
     .join(' ')
     .trim()
 
 /**
  * What stands above a part of the page and says what it belongs to, the nearest first. The page's title tells a `thing`
  * from others, but above a `row` of a list it can as well greet the user. For a `day` each word counts: one is its month.
+ * `toldBy` gives what of a title's line counts.
  */
-export function titlesAbove(part: Element, kind: Kind): string[] {
+export function titlesAbove(part: Element, kind: Kind, toldBy = withoutNews): string[] {
   const titles: string[] = []
   let rank = LOWEST + 1
   let at = part
@@ -339,7 +340,9 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
     if (isAction(part) && kind === 'thing' && marked.length === 0)
       marked = titlesBeside(at, 'nextElementSibling', rank)
     rank = Math.min(rank, ...marked.map(rankOf))
-    titles.push(...marked.filter(title => kind !== 'row' || rankOf(title) > 1).map(wordingOf))
+    titles.push(
+      ...marked.filter(title => kind !== 'row' || rankOf(title) > 1).map(title => wordingOf(title, toldBy)),
+    )
     if (kind !== 'day') titles.push(...marked.filter(title => rankOf(title) === 1).flatMap(ownerAbove))
     // Some lists are lines of text, each with its button.
     const isInLine = kind === 'row' && at === part && isAction(part)
@@ -355,11 +358,10 @@ export function titlesAbove(part: Element, kind: Kind): string[] {
       const isTold = titles.some(isMonth) && /\d{4}|[’']\d\d/.test(titles.join())
       if (!isTold && !isAbovePage) titles.push(...texts.flat())
     } else if (isInLine || (rank > 2 && (isNearest || kind === 'thing'))) {
-      const lines = (texts.at(isInLine ? -1 : 0) ?? []).filter(line => !COUNT.test(line)).map(withoutNews)
+      const lines = (texts.at(isInLine ? -1 : 0) ?? []).filter(line => !COUNT.test(line)).map(toldBy)
       titles.push(...(lines.some(isName) ? lines.filter(isName) : lines))
     }
-    if (at instanceof HTMLTableSectionElement)
-      titles.push(...titlesInHead(at.closest('table')!).map(withoutNews))
+    if (at instanceof HTMLTableSectionElement) titles.push(...titlesInHead(at.closest('table')!).map(toldBy))
     if (at.matches('section, [role="region"], [role="group"]'))
       titles.push(withoutNews((at.ariaLabel ?? '').replace(/,\s*\d.*/, '')))
     if (kind === 'thing')

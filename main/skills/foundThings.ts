@@ -35,6 +35,15 @@ export function withNameOfRow(step: SkillStep, asked: AskedValues): SkillStep {
   return { ...step, el: isWhole ? el : { ...el, row: `${first}\n${ANYTHING}` } }
 }
 
+/** Only the agent can write "2026-12-24" as the page does. */
+function linesWithDays(text: string, asked: AskedValues): string[] {
+  const names = asked.map(([name]) => name)
+  return text.split('\n').map(line => {
+    const [name] = asked.find(([, value]) => namesDay(line, value)) ?? []
+    return name === undefined || saysAsked(line, names) ? line : `{${name}}`
+  })
+}
+
 /**
  * Who has typed "December 2026" and gone to "INV-7700, December 2026" wants the row of another month then, whatever number it
  * has. Behind "Anna Berg", the month can be there by chance: with another one, the agent goes on.
@@ -43,11 +52,7 @@ export function withAskedLine(step: SkillStep, asked: AskedValues): SkillStep {
   if (!('el' in step)) return step
   const { own = '', places = '', ...el } = step.el
   const names = asked.map(([name]) => name)
-  const lines = own.split('\n').map(line => {
-    // Only the agent can write "2026-12-24" as the page does.
-    const [name] = asked.find(([, value]) => namesDay(line, value)) ?? []
-    return name === undefined || saysAsked(line, names) ? line : `{${name}}`
-  })
+  const lines = linesWithDays(own, asked)
   const at = lines.findIndex(line => saysAsked(line, names))
   const marks = el.row?.split('\n') ?? []
   if (at < 0 || saysAsked(marks[0], names) || saysAsked(el.text, names)) return { ...step, el }
@@ -59,6 +64,19 @@ export function withAskedLine(step: SkillStep, asked: AskedValues): SkillStep {
   const place = places.split('\n')[at]
   const marksOfRow = { row: [...row, ANYTHING].join('\n'), ...(place && { place }) }
   return { ...step, el: { ...kept, ...marksOfRow, ...(isInSpot && { spot }) } }
+}
+
+/** Below "December 2026" stands what belongs to that month. By its own name alone, it would be the recorded one each time. */
+export function withAskedHeading(step: SkillStep, asked: AskedValues): SkillStep {
+  if (!('el' in step)) return step
+  const { headings = '', ...el } = step.el
+  const said = Object.values(el).join('\n')
+  const names = asked.map(([name]) => name).filter(name => !saysAsked(said, [name]))
+  const heading = linesWithDays(headings, asked).find(line => saysAsked(line, names))
+  if (heading === undefined) return { ...step, el }
+  const { href: _href, thing: _thing, spot, ...kept } = el
+  const isInSpot = el.row !== undefined && spot !== undefined && spot !== 'first'
+  return { ...step, el: { ...kept, heading, ...(isInSpot && { spot }) } }
 }
 
 /** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */

@@ -1,6 +1,6 @@
 import { isRecord } from '../../messages/define.ts'
 import { NEW_NUMBER, type SkillStep } from '../../messages/skills.ts'
-import { traceFinders, withAskedLine, withNameOfRow } from './foundThings.ts'
+import { traceFinders, withAskedHeading, withAskedLine, withNameOfRow } from './foundThings.ts'
 import { MIN_LENGTH, readAsked, withMentions } from './mentions.ts'
 import { goesOnFrom, withoutParts, withoutValue } from './namedValues.ts'
 import { leaveOwnThings } from './ownThings.ts'
@@ -87,6 +87,7 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
     if (told.says) told.says = told.says.map(text => traceOf(text, asked))
-    return withFinders(withAskedLine(withNameOfRow(withoutOwnThings(told, value), asked), asked), value)
+    const row = withAskedLine(withNameOfRow(withoutOwnThings(told, value), asked), asked)
+    return withFinders(withAskedHeading(row, asked), value)
   })
 }

@@ -42,9 +42,10 @@ export function withoutParts(text: string, value: string, name: string): string 
 export function withoutValue(step: SkillStep, value: string, name: string): SkillStep {
   const told = withTexts(step, text => withName(text, value, name))
   if (step.t === 'click' && told.t === 'click')
-    for (const field of ['row', 'own', 'group'] as const) {
+    for (const field of ['row', 'own', 'headings', 'group'] as const) {
       const lines = told.el[field]?.split('\n')
-      const known = field === 'group' ? `{${name}}${ANYTHING}` : `{${name}}`
+      const isTitle = field === 'headings' || field === 'group'
+      const known = isTitle ? `{${name}}${ANYTHING}` : `{${name}}`
       if (lines) told.el[field] = lines.map(line => (goesOnFrom(line, value) ? known : line)).join('\n')
     }
   // "Edit" beside somebody else leads elsewhere.

@@ -110,7 +110,19 @@ function cleanAction(sent: Record<string, unknown>, askFor: unknown): SkillStep 
 }
 
 /** What a page says of an element can hold what was typed before it: "Order A-1001". */
-const SAID = ['title', 'aria', 'text', 'label', 'row', 'own', 'group', 'spot', 'chosenFor'] as const
+const SAID = [
+  'title',
+  'aria',
+  'text',
+  'label',
+  'row',
+  'own',
+  'headings',
+  'heading',
+  'group',
+  'spot',
+  'chosenFor',
+] as const
 /** A step with all that its page says changed. */
 export function withTexts(step: SkillStep, change: (text: string) => string): SkillStep {
   const { declines, filled } = step

@@ -34,9 +34,9 @@ export function describeTarget(target: StepTarget | undefined): string {
 }
 
 /** Which of several like elements it is. Whoever takes over must not do it to another thing. */
-export function besideWhat({ row, spot, group }: StepTarget): string {
+export function besideWhat({ row, spot, heading, group }: StepTarget): string {
   const [, ...column] = String(spot ?? '').split('\n')
-  const places = { beside: row, in: column.join('\n'), under: group }
+  const places = { beside: row, in: column.join('\n'), under: [heading, group].filter(Boolean).join('\n') }
   return Object.entries(places)
     .map(([where, texts]) => texts && ` ${where} "${cut(String(texts).trim().replace(/\n+/g, ', '), 120)}"`)
     .filter(Boolean)

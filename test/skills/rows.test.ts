@@ -552,6 +552,10 @@ test('a row that says what is asked at each run is known by that, or else by all
         `INV-7699 | November 2026 | €24.50 | [${marks[1]}Attach]`,
         `INV-7698 | October 2026 | €19.90 | [${marks[2]}Attach]`,
       )
+    const monthly = (part: string, wanted: string) =>
+      ['June 2026', 'May 2026', 'April 2026']
+        .map(month => part.replace('Month', month).replace('[', month === wanted ? '[*' : '['))
+        .join('')
     const cases: [typed: string, recorded: string, asked: string, now: string][] = [
       ['December 2026', bills('*', '', ''), 'November 2026', bills('', '*', '')],
       ['December 2026', bills('*', '', ''), 'December 2026', bills('*', '', '')],
@@ -581,20 +585,31 @@ test('a row that says what is asked at each run is known by that, or else by all
         'June 2026',
         `<label>Period <input value="June 2026"></label>${table('Hooli | May 2026 | [Attach]', 'Hooli | June 2026 | [*Attach]')}`,
       ],
-      [
+      ...[table, list].map((show): [string, string, string, string] => [
         '3001',
-        table('Dec 24 | 3001 | 9001 | [*Cancel]', 'Dec 23 | 3002 | 9002 | [Cancel]'),
+        show('2026-12-24 | 3001 | 9001 [*Cancel]', '2026-12-23 | 3002 | 9002 [Cancel]'),
         '2998',
-        table('Dec 23 | 3002 | 9002 | [Cancel]', 'Dec 20 | 3003 | 2998 | [Cancel]'),
-      ],
+        show('2026-12-23 | 3002 | 9002 [Cancel]', '2026-12-20 | 3003 | 2998 [Cancel]'),
+      ]),
+      ...[
+        '<h3>Month</h3><ul><li>Phone [Attach]</ul>',
+        '<section><h3>Month</h3><p>Phone</p>[Attach]</section>',
+        '<h3>Month</h3><p>Phone</p>[Attach]',
+        '<h3>Month</h3>[Attach]',
+      ].flatMap(part =>
+        ['May 2026', 'April 2026', 'May 2019'].map((asked): [string, string, string, string] => [
+          'May 2026',
+          monthly(part, 'May 2026'),
+          asked,
+          monthly(part, asked),
+        ]),
+      ),
+      ['2026-12-24', '<h2>Dec 24</h2>[*Send]', '2026-12-29', '<h2>Dec 27</h2>[*Send]'],
       [
         'May 2026',
-        list(
-          '7 <b>May 2026</b> <i>Paid in July 2026</i> [*PDF]',
-          '6 <b>April 2026</b> <i>June 2026</i> [PDF]',
-        ),
-        'June 2026',
-        list('6 <b>April 2026</b> <i>June 2026</i> [PDF]', '5 <b>March 2026</b> <i>April 2026</i> [PDF]'),
+        `<h3>May 2026</h3>${list('Phone INV-2 [*Attach]')}<h3>April 2026</h3>${list('Power INV-1 [Attach]')}`,
+        'April 2026',
+        `<h3>May 2026</h3>${list('Phone INV-2 [Attach]')}<h3>April 2026</h3>${list('Power INV-1 [Attach]')}`,
       ],
       [
         'March 2026',
