@@ -38,7 +38,10 @@ export const TARGET_FIELDS = [
   'spot',
   /** The classes of what only the pointer marks as something to click. */
   'looks',
-  /** Of the suggestions for a text that is asked each time, the one that was chosen is known by this beginning of a word. */
+  /**
+   * Of the suggestions for a text that is asked each time, the one that was chosen is known by this beginning of a word. With a
+   * space at its end it is a whole name, and the sign behind that: "Bob Stone · ".
+   */
   'chosenFor',
 ] as const
 

@@ -217,10 +217,38 @@ function likeliest(matches: Element[], target: StepTarget): Element | undefined 
   return inPlace.length === 1 ? inPlace[0] : undefined
 }
 
+/** What a suggestion says, each of its parts on a line. Letters that are only marked are none. */
+function partsOf(suggestion: Element): string {
+  const texts = document.createTreeWalker(suggestion, NodeFilter.SHOW_TEXT)
+  let said = ''
+  for (let last: Node | null = null; texts.nextNode(); last = texts.currentNode) {
+    const { parentElement: part, data } = texts.currentNode as Text
+    const isPart = !part!.contains(last) && !part!.closest('b, strong, em, mark')
+    said += (isPart ? '\n' : '') + data.replace(/\s+/g, ' ')
+  }
+  return said
+    .replace(/\s*\n\s*/g, '\n')
+    .trim()
+    .toLowerCase()
+}
+
+/** Whether a suggestion begins with a whole name, which ends there as it did in the recorded one. */
+function isNamed(suggestion: Element, chosenFor: string): boolean {
+  const [, name = '', sign = ''] = /^(.*?) ?([^\s\p{L}\d]?) $/u.exec(chosenFor.toLowerCase()) ?? []
+  const said = partsOf(suggestion)
+  const rest = said.slice(name.length)
+  const isBegin = name !== '' && said.replaceAll('\n', ' ').startsWith(name)
+  // "Maar-Lund" is one name.
+  const isWhole = !/^[-‐‑]?[\p{L}\d]/u.test(rest)
+  return isBegin && isWhole && (sign ? rest.trimStart().startsWith(sign) : /^(?:\n|$)/.test(rest))
+}
+
 /** The only suggestion that can be meant by a text. "Create" and "Remove" stand before a name. */
 function byChoice(target: StepTarget, isWanted: Choice): Element | undefined {
   const { chosenFor = '' } = target
-  const found = sameKind(target).filter(each => isWanted(each) && beginsWith(ownText(each), chosenFor))
+  const isMeant = (each: Element) =>
+    chosenFor.endsWith(' ') ? isNamed(each, chosenFor) : beginsWith(ownText(each), chosenFor)
+  const found = sameKind(target).filter(each => isWanted(each) && isMeant(each))
   return found.length === 1 ? found[0] : undefined
 }
 

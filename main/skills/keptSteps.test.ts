@@ -183,6 +183,19 @@ test('a text that was asked for leads to nobody whom only the recorded one has f
       { tag: 'a', text: 'Remove', row: '{Who}' },
     ],
   )
+  for (const [text, end] of [
+    [' · Rome', ' · '],
+    [' (Rome)', ' ( '],
+    [', Rome', ', '],
+    [' Rome', ' '],
+  ]) {
+    const [, chosen] = keptSteps([
+      { step: { t: 'type', el, value: 'Anna Berg' }, askFor: 'Who' },
+      { step: { t: 'click', el: { tag: 'li', text: `Anna Berg${text}` } }, askFor: undefined },
+    ])
+    const its = { tag: 'li', text: `{Who}${text}`, chosenFor: `{Who}${end}` }
+    assert.deepEqual(chosen, { t: 'click', el: its })
+  }
   const order = { tag: 'a', text: '50012', row: 'Anna Berg', up: '2', thing: '/people/12' }
   const [, opened] = keptSteps([
     { step: { t: 'type', el, value: '50012' }, askFor: 'Order' },

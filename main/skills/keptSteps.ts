@@ -32,8 +32,9 @@ function asChoice(step: SkillStep, { name, value, keepsFocus, isLine }: AskedTex
   const isInList = role === 'option' || isUnmarkedRow || (tag === 'li' && (keepsFocus || isLike))
   if (!isInList && !(keepsFocus && isLike)) return step
   const el = isNamed ? step.el : { tag, ...(role && { role }), text: chosenFor }
-  // "Bob Stone" is not the beginning of "Bob Stonewall".
-  return { ...step, el: { ...el, chosenFor: isNamed ? `${chosenFor} ` : chosenFor } }
+  // What ends "Bob Stone" in "Bob Stone · Rome" parts it from "Bob Stone-Lund · Rome", too.
+  const [end] = text.split(chosenFor)[1]?.match(/^ ?[^\s\p{L}\d{]?/u) ?? ['']
+  return { ...step, el: { ...el, chosenFor: isNamed ? `${chosenFor}${end.trimEnd()} ` : chosenFor } }
 }
 
 /**

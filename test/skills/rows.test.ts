@@ -660,7 +660,12 @@ test("of today's suggestions only the one that can be meant is chosen", () =>
       ['A-104', ['A-1041, Ann']],
       ['Dora', ['Remove Dora', 'Create "Dora"']],
       ['Bob Stone ', ['Bob Stonewall']],
-      ['Bob Stone ', ['Bob Stonewall', 'Bob Stone, Rome'], 'Bob Stone, Rome'],
+      ['Bob Stone, ', ['Bob Stonewall', 'Bob Stone, Rome'], 'Bob Stone, Rome'],
+      ['Bob Stone · ', ['Bob Stone-Lund · Bonn', '<b>Bob Stone</b> · Rome'], 'Bob Stone · Rome'],
+      ['Bob Stone - ', ['Bob Stone-Lund - Bonn']],
+      ['Nova 15 · ', ['Nova 15 Pro · €999', 'Nova 15 (used) · €99']],
+      ['Nova 15 ', ['<mark>Nova 15</mark> Pro <small>€999</small>', '<mark>Nova 15</mark>-B']],
+      ['Nova 15 ', ['Nova 15 Pro', 'Nova <b>15</b><small>€499</small>'], 'Nova 15€499'],
     ]
     for (const [typed, names, chosen] of cases)
       assert.equal(
