@@ -69,8 +69,6 @@ export interface Peers {
 
 /** What a page says as something is done there. No skill keeps it. */
 export interface PageTexts {
-  /** What tells whom or what a control is about, the surest first. */
-  about?: string[][]
   /** All of it, before a text is typed. */
   said?: string
 }
@@ -134,6 +132,11 @@ export type SkillStep = (
   lookups?: string[]
   /** What stood in one list with that thing; once the skill is saved, traces of that. */
   peers?: Peers
+  /**
+   * The texts that tell whom or what that thing is about, the surest first; once the skill is saved, only the names of the asked
+   * values that each of them said.
+   */
+  about?: string[][]
   /** Which of the texts about that thing had come since the last one was typed: with nobody found, it stays as it was. */
   news?: number
 }

@@ -223,7 +223,7 @@ function partsOf(suggestion: Element): string {
   let said = ''
   for (let last: Node | null = null; texts.nextNode(); last = texts.currentNode) {
     const { parentElement: part, data } = texts.currentNode as Text
-    const isPart = !part!.contains(last) && !part!.closest('b, strong, em, mark')
+    const isPart = !part!.closest(':not(b, strong, em, mark)')!.contains(last)
     said += (isPart ? '\n' : '') + data.replace(/\s+/g, ' ')
   }
   return said

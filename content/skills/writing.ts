@@ -1,4 +1,4 @@
-import type { PageTexts, Peers, StepTarget, TypeStep } from '../../messages/skills.ts'
+import type { PageTexts, Peers, SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { formatsIn, heldText } from './describe.ts'
 import { noteText, peersOf, textOfPage, textsAbout } from './hits.ts'
 import { describe, report, reportForAgent, reportWithin } from './report.ts'
@@ -27,7 +27,13 @@ interface Notes {
 let notes = new WeakMap<HTMLElement, Notes>()
 /** The field that the user is writing in, with what it held before, and as it was. A text can bring a list around it. */
 let writing:
-  | { field: HTMLElement; before: string; el?: StepTarget; peers?: Peers; texts?: PageTexts }
+  | {
+      field: HTMLElement
+      before: string
+      el?: StepTarget
+      peers?: Peers
+      texts?: Pick<SkillStep & PageTexts, 'about' | 'said'>
+    }
   | undefined
 
 function notesOf(field: HTMLElement): Notes {

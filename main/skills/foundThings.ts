@@ -1,6 +1,6 @@
 import { namesDay } from '../../ext/passingTexts.ts'
 import { ANYTHING, type SkillStep } from '../../messages/skills.ts'
-import { numbersIn } from './mentions.ts'
+import { MIN_LENGTH, numbersIn, saysWhole } from './mentions.ts'
 import { isSearch, THING_NUMBER } from './ownThings.ts'
 import { askedName, fieldName } from './steps.ts'
 import { type AskedValues, fingerprint } from './told.ts'
@@ -91,29 +91,34 @@ const POINTS = /\b(?:go|jump|skip|scroll) to\b|\bgehe? zu\b|\baller à|\bir a\b|
 
 /** Notes of each thing by which asked texts it may have been found, unless it says them. */
 export function traceFinders() {
-  let asked: { name: string; trace: string; isLookup: boolean; isPointer: boolean }[] = []
+  let asked: { name: string; value: string; isLookup: boolean; isPointer: boolean }[] = []
   return (step: SkillStep, value: string): SkillStep => {
-    const { peers, news, ...kept } = step
+    const { peers, about = [], news, ...kept } = step
     if (kept.t === 'navigate') asked = []
     const finders = asked
     const name = askedName(kept)
     if (name && value && 'el' in kept) {
       const isPointer = POINTS.test(fieldName(kept.el))
-      asked = [...asked, { name, trace: fingerprint(value), isLookup: isLookup(kept, value), isPointer }]
+      asked = [...asked, { name, value, isLookup: isLookup(kept, value), isPointer }]
     }
     if (finders.length === 0 || !('el' in kept)) return kept
-    const said = Object.values({ ...kept.el, group: '' }).join('\n')
-    const lookups = finders.filter(each => each.isLookup).map(each => each.name)
+    const own = Object.values({ ...kept.el, group: '' }).join('\n')
+    const sought = finders.filter(each => each.isLookup)
+    const lookups = sought.map(each => each.name)
     const isUnderTitle = lookups.length > 0 && kept.el.group !== undefined
     const names = finders.map(each => each.name)
-    if (saysAsked(said, names) || !(peers || isUnderTitle || news !== undefined)) return kept
+    if (saysAsked(own, names) || !(peers || isUnderTitle || news !== undefined)) return kept
     const isPointedAt = finders.at(-1)!.isPointer && kept.el.row !== undefined
-    // A title with the asked value says more.
-    const isTitled = saysAsked(kept.el.group, names)
+    const saidBy = (lines: readonly string[]) =>
+      sought
+        .filter(({ value }) => value.length >= MIN_LENGTH && lines.some(line => saysWhole(line, value)))
+        .map(({ name }) => name)
+    const said = about.map(saidBy)
     return {
       ...kept,
-      foundBy: Object.fromEntries(finders.map(each => [each.name, each.trace])),
-      ...(news !== undefined && !isTitled && { news }),
+      foundBy: Object.fromEntries(finders.map(each => [each.name, fingerprint(each.value)])),
+      ...(said.some(its => its.length > 0) && { about: said }),
+      ...(news !== undefined && { news }),
       ...(lookups.length > 0 && { lookups }),
       ...(peers && {
         peers: { ...peers, names: peers.names.map(fingerprint), isMarked: peers.isMarked || isPointedAt },

@@ -244,6 +244,30 @@ test('a thing that an asked text may have found is noted with it, unless it says
   }
 })
 
+test('of the texts about a thing is kept only which of them named what was searched for', () => {
+  const peers = { list: '', names: [], isMarked: false, isOnly: true, isFruitless: false }
+  const cases: [value: string, line: string, isNamed: boolean][] = [
+    ['ann@shop.test', 'mail: ann@shop.test.', true],
+    ['ann@shop.test', 'joann@shop.test', false],
+    ['ann@shop.test', 'jo.ann@shop.test', false],
+    ['155', 'order a-155', true],
+    ['155', 'order 1550', false],
+    ['1500', 'you pay €1,500', true],
+    ['12', '12 left', false],
+  ]
+  for (const [value, line, isNamed] of cases) {
+    const click = {
+      t: 'click',
+      el: { tag: 'button', text: 'Block' },
+      peers,
+      about: [['anna berg'], [], [line]],
+    }
+    const steps = [{ t: 'type', el, value }, click]
+    const [, kept] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Who'][index] })))
+    assert.deepEqual(kept?.about, isNamed ? [[], [], ['Who']] : undefined, line)
+  }
+})
+
 test('only a recorded no lets a replay go on, whatever numbers and values it is about today, and no code is kept', () => {
   const steps = [
     { step: { t: 'type', el, value: 'Ada 7' }, askFor: 'Line 1' },

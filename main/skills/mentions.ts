@@ -1,5 +1,6 @@
 import { namesDay } from '../../ext/passingTexts.ts'
 import type { SkillStep } from '../../messages/skills.ts'
+import { literal } from '../../platform/extensions/shared/matchPatterns.ts'
 import { askedName, isCut } from './steps.ts'
 import { asWord, fingerprint } from './told.ts'
 
@@ -36,6 +37,12 @@ export const numbersIn = (text: string): string[] =>
   (text.match(/\d(?:[\d.,\s/-]*\d)?/g) ?? [])
     .map(number => number.replace(/\D/g, ''))
     .filter(({ length }) => length >= MIN_LENGTH)
+
+/** Whether a line says a value as a whole. "jo.ann@shop.test" is not Ann's, and 1550 is not 155. */
+export function saysWhole(line: string, value: string): boolean {
+  const whole = `(?<!\\p{L}[-._+]?|\\d[.,]?)${literal(value)}(?![-._+,]?[\\p{L}\\d])`
+  return value !== '' && (new RegExp(whole, 'iu').test(line) || numbersIn(line).includes(value))
+}
 
 /**
  * By these a text can speak of it: "Hi Anna" to "anna.berg@shop.test", or to Anna Berg. No word of "Lamp in the hall is

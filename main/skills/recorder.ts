@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isWebAddress } from '../../ext/addresses.ts'
 import {
+  type PageTexts,
   type ReviewEntry,
   SKILL_PAGE_SCRIPT,
   type SkillPageScript,
@@ -17,6 +18,7 @@ import { bridgeState } from '../bridge/state.ts'
 import { isOfScript, onDialog } from '../page/pageDialogs.ts'
 import { callInPage } from '../util/pageScript.ts'
 import { type Recording, recordings } from './activity.ts'
+import { saysWhole } from './mentions.ts'
 import { PROGRESS_LIMIT } from './runStep.ts'
 import { addStep, cleanStep, fieldName, lastText, noteAnswer, withoutToday } from './steps.ts'
 import { describeStep, reviewEntry } from './texts.ts'
@@ -102,24 +104,23 @@ export function startRecording(window: NativeWindow): void {
   followAlerts(window, recording).catch(swallow)
 }
 
-/** What each page said before the last text was typed there. */
-const saidBefore = new WeakMap<PageView, string>()
+/** The last text that was typed in each page, and what that said before. */
+const lastTyped = new WeakMap<PageView, { text: string; said: string }>()
 
-/** Notes what that text has brought. */
-function followText(page: PageView, step: SkillStep, { about, said }: Record<string, unknown>): void {
-  const before = saidBefore.get(page)
-  const isNew = (lines: unknown) =>
-    Array.isArray(lines) && lines.some(line => before?.includes(String(line)) === false)
-  const news = Array.isArray(about) ? about.findIndex(isNew) : -1
+/** Notes what that text has brought. A line that only repeats it does not tell that anything was found. */
+function followText(page: PageView, step: SkillStep, said: unknown): void {
+  const typed = lastTyped.get(page)
+  const isNew = (line: string) => typed && !typed.said.includes(line) && !saysWhole(line, typed.text)
+  const news = step.about?.findIndex(lines => lines.some(isNew)) ?? -1
   if (news >= 0) step.news = news
-  if (typeof said === 'string') saidBefore.set(page, said)
+  if (step.t === 'type' && typeof said === 'string') lastTyped.set(page, { text: step.value ?? '', said })
 }
 
 /** The sender is a process that runs strangers' code: it opens no address, and names no value. */
 export function takeReport(report: unknown, page: PageView): void {
   const step = cleanStep(report)
   if (!step || step.t === 'navigate' || isBusy()) return
-  followText(page, step, report as Record<string, unknown>)
+  followText(page, step, (report as PageTexts).said)
   if (step.t === 'type' && step.sensitive) step.param = fieldName(step.el) || 'Code'
   for (const window of windowsRecording(page)) record(window, step)
 }

@@ -17,6 +17,7 @@ import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
 import { followRequests, type OpenRequests } from '../page/openRequests.ts'
 import { callAgainInPage } from '../util/pageScript.ts'
 import { hasAskedForFiles } from '../windows/chooseFiles.ts'
+import { saysWhole } from './mentions.ts'
 import { askedName, goesOnFilling, isCut, lastText, laterSteps, leadsToSignIn, sendsLogin } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
 import { areSame, fingerprint } from './told.ts'
@@ -160,18 +161,32 @@ export const isAnother = (traces: Record<string, string> = {}, params: SkillValu
 /** What told whom the next step is about before the last text was typed, if that was there. */
 const aboutBefore = new WeakMap<PageView, string>()
 
-async function readAbout(call: PageCall, step: SkillStep): Promise<string | undefined> {
-  const isThere = step.news !== undefined && 'el' in step && (await locate(call, step.el))
-  const about = isThere ? await ask(call, 'about').catch(swallow) : undefined
-  return about?.[step.news!]?.join('\n')
+async function readAbout(call: PageCall, step: SkillStep): Promise<string[][]> {
+  const isThere = 'el' in step && (await locate(call, step.el))
+  return (isThere && (await ask(call, 'about').catch(swallow))) || []
 }
 
-/** A search that finds nobody leaves the customer that was open. It may also be still on its way. */
-async function isStillThere(call: PageCall, step: SkillStep): Promise<boolean> {
-  const before = aboutBefore.get(call.page)
-  for (const begin = Date.now(); before && (await readAbout(call, step)) === before; ) {
-    if (Date.now() - begin > LATE_PART) return true
-    await call.sleep(FIND_PAUSE)
+/** What tells by more than the asked values whom a step is about: a title can repeat what was searched for in vain. */
+function withoutAsked(about: readonly string[][], { news, foundBy = {} }: SkillStep, params: SkillValues) {
+  const values = Object.keys(foundBy).map(name => params[name]?.trim() ?? '')
+  const lines = news === undefined ? [] : (about[news] ?? [])
+  return lines.filter(line => !values.some(value => saysWhole(line, value))).join('\n')
+}
+
+/**
+ * A search that finds nobody leaves the customer that was open, and another one finds "joann@shop.test" for "ann@shop.test". It
+ * may also be still on its way.
+ */
+async function isFound(call: PageCall, step: SkillStep, params: SkillValues): Promise<boolean> {
+  const { about: said = [], news } = step
+  const before = news === undefined ? '' : aboutBefore.get(call.page)
+  if (!before && said.length === 0) return true
+  for (const begin = Date.now(); Date.now() - begin <= LATE_PART; await call.sleep(FIND_PAUSE)) {
+    const about = await readAbout(call, step)
+    const isSaid = said.every((names, at) =>
+      names.every(name => about[at]?.some(line => saysWhole(line, params[name]?.trim() ?? ''))),
+    )
+    if (isSaid && !(before && withoutAsked(about, step, params) === before)) return true
   }
   return false
 }
@@ -185,7 +200,7 @@ async function requireSameThing(
   const { el, foundBy, peers } = step
   if (!isAnother(foundBy, params)) return
   const now = peers && (await ask(call, 'peers', el).catch(swallow))
-  if ((peers && !(now && areSame(peers, now))) || (await isStillThere(call, step)))
+  if ((peers && !(now && areSame(peers, now))) || !(await isFound(call, step, params)))
     throw new RecordingError(
       `${describeTarget(el)}${besideWhat(el)} may be what a search had found at the recording, and today something else is asked for`,
     )
@@ -209,7 +224,7 @@ async function type(
   const { isCovered, besidePassword } = await findOnPage(call, step.el)
   await requireSameThing(call, step, params)
   const found = later.find(({ news, foundBy }) => news !== undefined && isAnother(foundBy, params))
-  aboutBefore.set(call.page, (found && (await readAbout(call, found))) ?? '')
+  aboutBefore.set(call.page, found ? withoutAsked(await readAbout(call, found), found, params) : '')
   if (found) await placeNow(call, step.el)
   // "Email" is a field of many a login, too, and the browser has filled in the password there.
   if (besidePassword && !(step.besidePassword ?? later.some(({ t }) => t === 'login')))

@@ -49,6 +49,11 @@ function cleanTarget(sent: unknown): StepTarget | null {
 const cleanTargets = (sent: unknown): StepTarget[] =>
   Array.isArray(sent) ? sent.flatMap(each => cleanTarget(each) ?? []) : []
 
+const cleanAbout = (sent: readonly unknown[]): string[][] =>
+  sent
+    .slice(0, 3)
+    .map(lines => (Array.isArray(lines) ? lines.slice(0, 50).map(line => textOf(line, 100)) : []))
+
 const cleanPeers = ({ list, names, ...marks }: Record<string, unknown>): Peers => ({
   list: textOf(list, 300),
   names: Array.isArray(names) ? names.map(each => textOf(each, 100)) : [],
@@ -68,6 +73,7 @@ export function cleanStep(sent: unknown, askFor?: unknown): SkillStep | undefine
   if (step && sent.keepsLogin) step.keepsLogin = true
   if (step && Array.isArray(sent.says)) step.says = sent.says.map(each => textOf(each, 200))
   if (step && isRecord(sent.peers)) step.peers = cleanPeers(sent.peers)
+  if (step && Array.isArray(sent.about)) step.about = cleanAbout(sent.about)
   if (step && typeof sent.news === 'number') step.news = sent.news
   if (step && Array.isArray(sent.filled)) step.filled = sent.filled.map(cleanTargets)
   const { declines } = sent

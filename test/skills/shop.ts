@@ -68,6 +68,16 @@ function pages(layout: Shop['layout']): Record<string, string> {
         }
         document.querySelector('button').onclick = () => fetch('/blocked?' + title.innerText)
       </script>`,
+    '/clients': `<input aria-label="Mail"><h1></h1><section><h2>Cy</h2><p>cy@shop.test</p><button>Block</button></section>
+      <script>
+        const [search, name, mail] = document.querySelectorAll('h1, h2, p')
+        document.querySelector('input').onchange = ({ target }) => {
+          search.innerText = 'Search: ' + target.value
+          const found = ['bob@shop.test', 'joann@shop.test', 'dora@shop.test'].find(each => each.includes(target.value))
+          if (found) [name.innerText, mail.innerText] = [found.split('@')[0], found]
+        }
+        document.querySelector('button').onclick = () => fetch('/blocked?' + name.innerText)
+      </script>`,
     '/join': `<form onsubmit="const isTaken = user.value === 'Ada'; told.textContent = isTaken ? 'Name is taken' : '';
         fetch('/joined?' + user.value); if (!isTaken) reset(); return false">
         <input name="user" aria-label="Name"><label><input type="checkbox" name="news">News</label><button>Join</button></form><p id="told"></p>`,

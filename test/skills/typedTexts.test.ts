@@ -58,6 +58,25 @@ test('the customer that was open stays alone when nobody is found for what is as
   assert.deepEqual(shop.requests, ['GET /desk'])
 })
 
+test('nobody is taken for the one who is asked for because a title repeats the search, or an address is alike', async () => {
+  const page = await beginRecording('/clients')
+  await typeInto(page, 'input', 'bob@shop.test')
+  browser.press('Tab')
+  await page.until(`document.querySelector('h2').innerText === 'bob'`)
+  await page.click('button')
+  await counts(3)
+  await saveAsking('Ban')
+  await run('Ban', { Mail: 'dora@shop.test' })
+  await says('action: Skill "Ban": done')
+  await becomes(() => shop.requests, ['GET /clients', 'GET /blocked?dora'])
+  for (const missing of ['eve@shop.test', 'ann@shop.test']) {
+    claude.plan = [{ text: `No ${missing}?` }]
+    await run('Ban', { Mail: missing })
+    await says(`assistant: No ${missing}?`)
+    assert.deepEqual(shop.requests, ['GET /clients'])
+  }
+})
+
 test('whom a number has found is left alone when another one is asked for', async () => {
   shop.layout = 'first'
   const page = await beginRecording('/people')
