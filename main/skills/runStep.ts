@@ -159,18 +159,22 @@ export const isAnother = (traces: Record<string, string> = {}, params: SkillValu
   Object.entries(traces).some(([name, trace]) => fingerprint(params[name] ?? '') !== trace)
 
 /** What told whom the next step is about before the last text was typed, if that was there. */
-const aboutBefore = new WeakMap<PageView, string>()
+const aboutBefore = new WeakMap<PageView, readonly string[]>()
 
 async function readAbout(call: PageCall, step: SkillStep): Promise<string[][]> {
   const isThere = 'el' in step && (await locate(call, step.el))
   return (isThere && (await ask(call, 'about').catch(swallow))) || []
 }
 
-/** What tells by more than the asked values whom a step is about: a title can repeat what was searched for in vain. */
-function withoutAsked(about: readonly string[][], { news, foundBy = {} }: SkillStep, params: SkillValues) {
-  const values = Object.keys(foundBy).map(name => params[name]?.trim() ?? '')
-  const lines = news === undefined ? [] : (about[news] ?? [])
-  return lines.filter(line => !values.some(value => saysWhole(line, value))).join('\n')
+/** Whether another thing has come in place of the one that was there. A title can repeat what was searched for in vain. */
+function isAnotherThing(
+  before: readonly string[],
+  now: readonly string[],
+  asked: readonly string[],
+): boolean {
+  const isNew = (line: string) => !before.includes(line)
+  const isRepeated = (line: string) => asked.some(value => saysWhole(line, value))
+  return now.some(line => isNew(line) && (now.every(isNew) || !isRepeated(line)))
 }
 
 /**
@@ -178,15 +182,16 @@ function withoutAsked(about: readonly string[][], { news, foundBy = {} }: SkillS
  * may also be still on its way.
  */
 async function isFound(call: PageCall, step: SkillStep, params: SkillValues): Promise<boolean> {
-  const { about: said = [], news } = step
-  const before = news === undefined ? '' : aboutBefore.get(call.page)
-  if (!before && said.length === 0) return true
+  const { about: said = [], news, foundBy = {} } = step
+  const before = news === undefined ? [] : (aboutBefore.get(call.page) ?? [])
+  if (before.length === 0 && said.length === 0) return true
+  const todays = (name: string) => params[name]?.trim() ?? ''
+  const asked = Object.keys(foundBy).map(todays)
   for (const begin = Date.now(); Date.now() - begin <= LATE_PART; await call.sleep(FIND_PAUSE)) {
     const about = await readAbout(call, step)
-    const isSaid = said.every((names, at) =>
-      names.every(name => about[at]?.some(line => saysWhole(line, params[name]?.trim() ?? ''))),
-    )
-    if (isSaid && !(before && withoutAsked(about, step, params) === before)) return true
+    const saysToday = (name: string, at: number) => about[at]?.some(line => saysWhole(line, todays(name)))
+    const isSaid = said.every((names, at) => names.every(name => saysToday(name, at)))
+    if (isSaid && (before.length === 0 || isAnotherThing(before, about[news!] ?? [], asked))) return true
   }
   return false
 }
@@ -224,7 +229,7 @@ async function type(
   const { isCovered, besidePassword } = await findOnPage(call, step.el)
   await requireSameThing(call, step, params)
   const found = later.find(({ news, foundBy }) => news !== undefined && isAnother(foundBy, params))
-  aboutBefore.set(call.page, found ? withoutAsked(await readAbout(call, found), found, params) : '')
+  aboutBefore.set(call.page, (found && (await readAbout(call, found))[found.news!]) ?? [])
   if (found) await placeNow(call, step.el)
   // "Email" is a field of many a login, too, and the browser has filled in the password there.
   if (besidePassword && !(step.besidePassword ?? later.some(({ t }) => t === 'login')))

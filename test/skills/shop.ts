@@ -68,7 +68,7 @@ function pages(layout: Shop['layout']): Record<string, string> {
         }
         document.querySelector('button').onclick = () => fetch('/blocked?' + title.innerText)
       </script>`,
-    '/clients': `<input aria-label="Mail"><h1></h1><section><h2>Cy</h2><p>cy@shop.test</p><button>Block</button></section>
+    '/clients': `<input aria-label="Mail"><h1>Search: cy@shop.test</h1><section><h2>Cy</h2><p>cy@shop.test</p><button>Block</button></section>
       <script>
         const [search, name, mail] = document.querySelectorAll('h1, h2, p')
         document.querySelector('input').onchange = ({ target }) => {
