@@ -166,6 +166,10 @@ async function readAbout(call: PageCall, step: SkillStep): Promise<string[][]> {
   return (isThere && (await ask(call, 'about').catch(swallow))) || []
 }
 
+/** A title that says what is asked for comes only with the search. */
+const beforeSearch = (step: SkillStep): SkillStep =>
+  'el' in step && step.lookups ? { ...step, el: { ...step.el, group: '' } } : step
+
 /** Whether another thing has come in place of the one that was there. A title can repeat what was searched for in vain. */
 function isAnotherThing(
   before: readonly string[],
@@ -229,7 +233,7 @@ async function type(
   const { isCovered, besidePassword } = await findOnPage(call, step.el)
   await requireSameThing(call, step, params)
   const found = later.find(({ news, foundBy }) => news !== undefined && isAnother(foundBy, params))
-  aboutBefore.set(call.page, (found && (await readAbout(call, found))[found.news!]) ?? [])
+  aboutBefore.set(call.page, (found && (await readAbout(call, beforeSearch(found)))[found.news!]) ?? [])
   if (found) await placeNow(call, step.el)
   // "Email" is a field of many a login, too, and the browser has filled in the password there.
   if (besidePassword && !(step.besidePassword ?? later.some(({ t }) => t === 'login')))

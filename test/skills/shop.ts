@@ -59,11 +59,12 @@ function pages(layout: Shop['layout']): Record<string, string> {
         }
         onclick = ({ target }) => target.matches('button') && fetch('/blocked?' + target.closest('tr').cells[0].innerText)
       </script>`,
-    '/desk': `<input aria-label="Mail"><p>Customer</p><section><h2>Cy</h2><button>Block</button></section>
+    '/desk': `<input aria-label="Mail"><h1></h1><p>Customer</p><section><h2>Cy</h2><button>Block</button></section>
       <script>
         const title = document.querySelector('h2')
         title.innerText = sessionStorage.last ?? 'Cy'
         document.querySelector('input').onchange = ({ target }) => {
+          document.querySelector('h1').innerText = 'Search: ' + target.value
           title.innerText = sessionStorage.last = { 'ann@shop.test': 'Ann', 'bob@shop.test': 'Bob' }[target.value] ?? title.innerText
         }
         document.querySelector('button').onclick = () => fetch('/blocked?' + title.innerText)
