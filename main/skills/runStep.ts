@@ -178,7 +178,9 @@ function isAnotherThing(
 ): boolean {
   const isNew = (line: string) => !before.includes(line)
   const isRepeated = (line: string) => asked.some(value => saysWhole(line, value))
-  return now.some(line => isNew(line) && (now.every(isNew) || !isRepeated(line)))
+  // "No results" can stand among the titles, too.
+  const isGone = before.some(line => !now.includes(line))
+  return isGone && now.some(line => isNew(line) && (now.every(isNew) || !isRepeated(line)))
 }
 
 /**
