@@ -183,15 +183,16 @@ test('a text that was asked for leads to nobody whom only the recorded one has f
       { tag: 'a', text: 'Remove', row: '{Who}' },
     ],
   )
-  for (const [text, end] of [
-    [' · Rome', ' · '],
-    [' (Rome)', ' ( '],
-    [', Rome', ', '],
-    [' Rome', ' '],
+  for (const [value, text, end] of [
+    ['Anna Berg', ' · Rome', ' · '],
+    ['Anna Berg', ' (Rome)', ' ( '],
+    ['Anna Berg', ', Rome', ', '],
+    ['Anna Berg', ' Rome', ' '],
+    ['Anna', ' Berg', ''],
   ]) {
     const [, chosen] = keptSteps([
-      { step: { t: 'type', el, value: 'Anna Berg' }, askFor: 'Who' },
-      { step: { t: 'click', el: { tag: 'li', text: `Anna Berg${text}` } }, askFor: undefined },
+      { step: { t: 'type', el, value }, askFor: 'Who' },
+      { step: { t: 'click', el: { tag: 'li', text: `${value}${text}` } }, askFor: undefined },
     ])
     const its = { tag: 'li', text: `{Who}${text}`, chosenFor: `{Who}${end}` }
     assert.deepEqual(chosen, { t: 'click', el: its })

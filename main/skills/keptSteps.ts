@@ -33,8 +33,11 @@ function asChoice(step: SkillStep, { name, value, keepsFocus, isLine }: AskedTex
   if (!isInList && !(keepsFocus && isLike)) return step
   const el = isNamed ? step.el : { tag, ...(role && { role }), text: chosenFor }
   // What ends "Bob Stone" in "Bob Stone · Rome" parts it from "Bob Stone-Lund · Rome", too.
-  const [end] = text.split(chosenFor)[1]?.match(/^ ?[^\s\p{L}\d{]?/u) ?? ['']
-  return { ...step, el: { ...el, chosenFor: isNamed ? `${chosenFor}${end.trimEnd()} ` : chosenFor } }
+  const [, rest = ''] = text.split(chosenFor)
+  const [end] = /^ ?[^\s\p{L}\d{]?/u.exec(rest)!
+  // Who types "Anna" for "Anna Berg" wants whoever has a name.
+  const isWhole = isNamed && (/\s/.test(value) || !/^ \p{L}/u.test(rest))
+  return { ...step, el: { ...el, chosenFor: isWhole ? `${chosenFor}${end.trimEnd()} ` : chosenFor } }
 }
 
 /**
