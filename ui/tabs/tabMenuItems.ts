@@ -19,7 +19,7 @@ async function moveToNewWindow(tabId: string): Promise<void> {
   // The user may have asked for it twice.
   if (!mayMove || !task || tasks.getTaskContainingTab(tabId)?.id !== task.id) return
   if (task.tabs.count() === 1) task.tabs.add()
-  const beside = neighbours.splitView?.beside(tabId)
+  const beside = task.tabs.getSelected() === tabId ? neighbours.splitView?.beside(tabId) : undefined
   const newTask = tasks.add({}, tasks.getIndex(task.id) + 1)
   moveTab(tabId, newTask, null)
   if (beside) task.tabs.setSelected(beside)

@@ -9,10 +9,6 @@ interface Wanted {
   options?: FocusOptions
 }
 
-/** A script that clicks one of them has the engine give the focus to something else. */
-const HANDS_ON =
-  'label, label *, [popovertarget], [commandfor], form:is([method="dialog"], :invalid) :is(button, input)'
-
 const FIELDS = ['HTMLInputElement', 'HTMLTextAreaElement']
 
 /** By these the engine gives it to something within. */
@@ -121,7 +117,8 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     function giveBack({ newState }: ToggleEvent): void {
       if (newState === 'open') return
       opened.removeEventListener('toggle', giveBack)
-      if (!isFree()) return
+      // The page may have asked for something else since.
+      if (!isFree() || wanted.elements.some(each => each.checkVisibility())) return
       remember(elements, options)
       giveFocus()
     }
@@ -133,6 +130,15 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     const fields = isAway ? fieldsOf(opened) : []
     if (fields.length > 0) followOpened(opened, fields)
     return result
+  }
+
+  /** A label, and the button of a form or a dialog, have the engine give the focus to something else. */
+  function clickWithoutFocus(clicked: HTMLElement, call: () => unknown): unknown {
+    const button = clicked.closest<HTMLButtonElement>('button, input')
+    const opened = button?.commandForElement ?? button?.popoverTargetElement
+    if (opened) return openWithoutFocus(opened as HTMLElement, call)
+    const isHandedOn = clicked.closest('label') || button?.form?.matches('[method="dialog"], :invalid')
+    return isHandedOn ? withoutFocus(call) : call()
   }
 
   route('HTMLElement.focus', (element, call, options) => {
@@ -153,16 +159,10 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     })
   for (const method of OPENING) route(method, openWithoutFocus)
   for (const method of OTHERS) route(method, (_element, call) => withoutFocus(call))
-  const isHandedOn = (target: unknown) => target instanceof Element && target.matches(HANDS_ON)
-  route('HTMLElement.click', (element, call) => {
-    const { commandForElement, popoverTargetElement } = element as HTMLButtonElement
-    const opened = commandForElement ?? popoverTargetElement
-    if (opened) return openWithoutFocus(opened as HTMLElement, call)
-    return isHandedOn(element) ? withoutFocus(call) : call()
-  })
+  route('HTMLElement.click', clickWithoutFocus)
   route('EventTarget.dispatchEvent', (target, call, event) => {
-    const isClick = event instanceof MouseEvent && event.type === 'click'
-    return isClick && isHandedOn(target) ? withoutFocus(call) : call()
+    const isClick = event instanceof MouseEvent && event.type === 'click' && target instanceof Element
+    return isClick ? clickWithoutFocus(target, call) : call()
   })
   // A jump within the page gives it to its target, and one back to where the page was only after a moment.
   window.navigation.addEventListener('navigate', ({ hashChange, navigationType }) => {
