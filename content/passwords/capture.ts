@@ -17,7 +17,7 @@ import {
   usernamesAmong,
 } from './fields.ts'
 import { isGenerated } from './generated.ts'
-import { textOf } from './passwordText.ts'
+import { noteSent, textOf } from './passwordText.ts'
 import { followScripts } from './scriptedSending.ts'
 import { getNameOfStepBefore } from './steps.ts'
 
@@ -74,7 +74,9 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLo
 
 function reportEntered(passwords: readonly HTMLInputElement[], forms: Forms): void {
   const login = readLogin(passwords, forms)
-  if (login) reportLogin(login)
+  if (!login) return
+  reportLogin(login)
+  noteSent()
 }
 
 /** Some pages copy what stands outside of all forms into one that nobody sees. */

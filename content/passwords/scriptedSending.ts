@@ -7,9 +7,14 @@ const SIGNS_IN_WITHIN = 60_000
 const PAUSE = 100
 
 const CONTROLS = 'button, a, input, [role="button"]'
-/** Also in some other languages that many sites are written in. */
-const GIVES_UP =
-  /^(?:[x×✕✖]|(?:cancel|close|dismiss|back|abbrechen|schließen|annuler|fermer|cancelar|cerrar|fechar|annulla|chiudi)\b.*)$/i
+/** What a button says that sends no password. Also in some other languages that many sites are written in. */
+const GIVES_UP = new RegExp(
+  [
+    '^(?:[x×✕✖]$|(?:cancel|close|dismiss|back|forgot|not now|skip|(?:continue|(?:sign|log) in) with',
+    'abbrechen|schließen|zurück|passwort vergessen|annuler|fermer|cancelar|cerrar|fechar|annulla|chiudi)\\b)',
+  ].join('|'),
+  'i',
+)
 
 interface Sending {
   login: SentLogin
