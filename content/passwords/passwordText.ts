@@ -21,6 +21,8 @@ export function noteSent(): void {
 
 /** For a new press. A page may have made the user another password since the last one. */
 export function noteTexts(fields: readonly HTMLInputElement[]): void {
-  if (performance.now() - sentAt < SENDS_WITHIN) return
+  const isChanged = fields.some(field => textOf(field) !== field.value)
+  if (isChanged && performance.now() - sentAt < SENDS_WITHIN) return
+  sentAt = Number.NEGATIVE_INFINITY
   texts = new WeakMap(fields.map(field => [field, field.value]))
 }

@@ -10,7 +10,8 @@ const CONTROLS = 'button, a, input, [role="button"]'
 /** What a button says that sends no password. Also in some other languages that many sites are written in. */
 const GIVES_UP = new RegExp(
   [
-    '^(?:[x×✕✖]$|(?:cancel|close|dismiss|back|forgot|not now|skip|(?:continue|(?:sign|log) in) with',
+    '^(?:[x×✕✖]$|(?:cancel|close|dismiss|back|forgot|not now|skip',
+    '(?:continue|(?:sign|log) in) with (?!e-?mail|password|user|your)',
     'abbrechen|schließen|zurück|passwort vergessen|annuler|fermer|cancelar|cerrar|fechar|annulla|chiudi)\\b)',
   ].join('|'),
   'i',
