@@ -172,12 +172,13 @@ export function startWriting(target: EventTarget | null): void {
   if (before !== reported && !hasOnlyNewLines(target, reported ?? given)) noteGiven(target, before)
   noteText(target, shownControls())
   const el = describe(target)
+  const said = textOfPage()
   writing = {
     field: target,
     before,
     el,
     peers: peersOf(target, el),
-    texts: { about: textsAbout(target), said: textOfPage() },
+    texts: { about: textsAbout(target, said), said },
   }
 }
 
