@@ -366,24 +366,37 @@ test("in a hidden tab, an extension's page leaves the keyboard to whoever has it
   await showsTabs(browser, '[second]', 'linked', 'Choices')
   await hasKeyboard(browser, 'second')
   // As a script writes it, and with a page of its own.
-  const openEditor = (attributes: object) => `new Promise(resolve => {
-    const frame = Object.assign(document.createElement('iframe'), ${JSON.stringify(attributes)})
-    frame.onload = () => setTimeout(() => {
-      frame.contentWindow.addEventListener('focus', resolve, { once: true })
-      frame.contentDocument.body.contentEditable = 'true'
-      frame.contentDocument.body.focus()
-    })
-    document.body.append(frame)
-  })`
   for (const attributes of [{}, { srcdoc: 'text' }]) {
-    await inTab.evaluate(openEditor(attributes))
-    await inTab.until('!document.hasFocus()')
-    await hasKeyboard(browser, 'second')
+    const openEditor = `new Promise(resolve => {
+      const frame = Object.assign(document.createElement('iframe'), ${JSON.stringify(attributes)})
+      function edit() {
+        frame.contentWindow.addEventListener('focus', () => resolve('takes it'))
+        frame.contentDocument.body.contentEditable = 'true'
+        frame.contentDocument.body.focus()
+        frame.contentWindow.focus()
+      }
+      frame.onload = () => setTimeout(edit)
+      document.body.append(frame)
+      edit()
+      setTimeout(resolve, ${TAKES_KEYBOARD}, 'waits')
+    })`
+    assert.equal(await inTab.evaluate(openEditor), 'waits', JSON.stringify(attributes))
   }
+  // Nothing holds back a frame that is reached in this way at once: it has to give back what it takes.
+  const takeKeyboard = `new Promise(resolve => {
+    document.body.append(document.createElement('iframe'))
+    const editor = frames[frames.length - 1]
+    editor.addEventListener('focus', resolve, { once: true })
+    editor.document.body.contentEditable = 'true'
+    editor.document.body.focus()
+  })`
+  await inTab.evaluate(takeKeyboard)
+  await inTab.until('!document.hasFocus()')
+  await hasKeyboard(browser, 'second')
   await editAddress(browser)
   const program = await startOtherProgram()
   await browser.until('!document.hasFocus()')
-  await inTab.evaluate(`void ${openEditor({})}`)
+  await inTab.evaluate(`void ${takeKeyboard}`)
   await inTab.until(`document.activeElement.localName === 'iframe'`)
   program.end()
   await browser.until(IS_EDITING)
@@ -396,18 +409,21 @@ test("in a hidden tab, an extension's page leaves the keyboard to whoever has it
   await inTab.evaluate(`document.querySelectorAll('iframe').forEach(added => added.remove())`)
   const popup = await openPopup()
   await popup.until('document.hasFocus()')
-  await inTab.evaluate(`document.body.append(Object.assign(document.createElement('label'), {
-    innerHTML: 'Agree <input type="checkbox" id="agree" required>'
+  await inTab.evaluate(`document.body.append(Object.assign(document.createElement('form'), {
+    innerHTML: '<label>Agree <input type="checkbox" id="agree" required></label><input id="code"><button>Send</button>'
   }))`)
   const steps = [
     `document.getElementById('agree').reportValidity()`,
     `document.querySelector('label').click()`,
+    `const { code, 2: send } = document.querySelector('form').elements
+    send.onclick = () => code.setCustomValidity('Unknown')
+    send.click()`,
     `location.hash = 'agree'`,
     openDialog('<p hidden><input autofocus></p><p contenteditable>Name</p>'),
   ]
   for (const step of steps) assert.equal(await whatComesOf(step), 'waits', step)
   assert.equal(await inTab.evaluate(`document.getElementById('agree').checked`), true)
-  await inTab.evaluate(`document.querySelector('label').remove()`)
+  await inTab.evaluate(`document.querySelector('form').remove()`)
   await popup.until('document.hasFocus()')
   browser.press('Escape')
   await browser.until(`!${HAS_POPUP}`)
@@ -425,6 +441,15 @@ test("in a hidden tab, an extension's page leaves the keyboard to whoever has it
   await inTab.until(
     `document.activeElement.shadowRoot?.activeElement.shadowRoot.activeElement.localName === 'textarea'`,
   )
+  browser.press('Escape')
+  await inTab.until(`document.activeElement.matches('body > input')`)
+  await inTab.evaluate(`document.querySelector('dialog').remove()`)
+
+  await inTab.evaluate(openDialog('<textarea></textarea>'))
+  await inTab.until(`document.activeElement.localName === 'textarea'`)
+  await editAddress(browser)
+  await inTab.until('!document.hasFocus()')
+  await inTab.evaluate(`document.querySelector('dialog').close()`)
   browser.press('Escape')
   await inTab.until(`document.activeElement.matches('body > input')`)
   await inTab.evaluate(`document.querySelector('dialog').remove()`)

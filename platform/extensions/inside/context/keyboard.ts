@@ -1,3 +1,4 @@
+import { RECEIVER } from '../../shared/wire.ts'
 import { globals } from '../line.ts'
 
 const WANTED = 'corvellaWanted'
@@ -9,27 +10,6 @@ interface Wanted {
   options?: FocusOptions
 }
 
-const FIELDS = ['HTMLInputElement', 'HTMLTextAreaElement']
-
-/** By these the engine gives it to something within. */
-const OPENING = [
-  'HTMLDialogElement.show',
-  'HTMLDialogElement.showModal',
-  'HTMLElement.showPopover',
-  'HTMLElement.togglePopover',
-]
-
-/** By these to what had it before, or to what is missing or wrong in a form. */
-const OTHERS = [
-  'HTMLDialogElement.close',
-  'HTMLDialogElement.requestClose',
-  'HTMLElement.hidePopover',
-  'HTMLFormElement.requestSubmit',
-  ...[...FIELDS, 'HTMLSelectElement', 'HTMLFormElement', 'ElementInternals'].map(
-    type => `${type}.reportValidity`,
-  ),
-]
-
 type Methods = Record<string, (...args: unknown[]) => unknown>
 
 /** Has `run` decide about each call of a method of the page's elements. */
@@ -39,9 +19,7 @@ function route(
 ): void {
   const [type, name] = path.split('.') as [string, string]
   const { prototype: methods } = globals[type] as { prototype: Methods }
-  const method = methods[name]
-  // An older engine has not all of them.
-  if (!method) return
+  const method = methods[name]!
   methods[name] = function (this: HTMLElement, ...args) {
     return run(this, () => method.apply(this, args), args[0])
   }
@@ -56,6 +34,12 @@ const elementsIn = (container: ParentNode): HTMLElement[] =>
 /** Where Tab may stop: at no dialog itself. The engine refuses the focus to what else is none. */
 const tabStops = (container: Element) =>
   elementsIn(container).filter(element => !element.matches('[tabindex^="-"], dialog'))
+
+/** The dialog or popover that it belongs to. */
+function layerOf(element: Element): Element | null {
+  const { host } = element.getRootNode() as Partial<ShadowRoot>
+  return element.closest('dialog, [popover]') ?? (host ? layerOf(host) : null)
+}
 
 /** What may get the focus as this opens. */
 function fieldsOf(opened: HTMLElement): HTMLElement[] {
@@ -72,8 +56,12 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
   // All frames of the page share it: unlike a tab, a frame forgets which of its elements had the keyboard.
   if (own === window) Object.defineProperty(window, WANTED, { value: { elements: [] } })
   const wanted = (own as unknown as Record<typeof WANTED, Wanted>)[WANTED]
-  const remember = (elements: HTMLElement[], options: FocusOptions = { preventScroll: true }) =>
-    Object.assign(wanted, { elements, options })
+  /** What had it outside the dialog that these belong to is next, for when that has closed. */
+  function remember(elements: HTMLElement[], options: FocusOptions = { preventScroll: true }): void {
+    const layers = new Set(elements.map(layerOf))
+    const others = wanted.elements.filter(other => other.isConnected && !layers.has(layerOf(other)))
+    Object.assign(wanted, { elements: [...elements, ...others], options })
+  }
   const hasKeyboard = () => own.document.hasFocus()
 
   /** The engine gives no focus to what is inert. An open dialog is that only by itself. Gives what ends it. */
@@ -85,14 +73,6 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     for (const part of changed) part.inert = true
     return () => {
       for (const part of changed) part.inert = false
-    }
-  }
-  function withoutFocus(call: () => unknown, opened?: HTMLElement): unknown {
-    const end = refuseFocus(opened)
-    try {
-      return call()
-    } finally {
-      end()
     }
   }
 
@@ -110,36 +90,32 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
       if (element.namespaceURI === document.documentElement.namespaceURI) focus.call(element, options)
     }
   }
-  /** For what has opened without the keyboard: the engine knows nobody to give that back to afterwards. */
-  function followOpened(opened: HTMLElement, fields: HTMLElement[]): void {
-    const { elements, options } = wanted
-    remember(fields)
-    function giveBack({ newState }: ToggleEvent): void {
-      if (newState === 'open') return
-      opened.removeEventListener('toggle', giveBack)
-      // The page may have asked for something else since.
-      if (!isFree() || wanted.elements.some(each => each.checkVisibility())) return
-      remember(elements, options)
-      giveFocus()
-    }
-    opened.addEventListener('toggle', giveBack)
-  }
-  function openWithoutFocus(opened: HTMLElement, call: () => unknown): unknown {
-    const isAway = !hasKeyboard()
-    const result = withoutFocus(call, opened)
-    const fields = isAway ? fieldsOf(opened) : []
-    if (fields.length > 0) followOpened(opened, fields)
-    return result
-  }
 
-  /** A label, and the button of a form or a dialog, have the engine give the focus to something else. */
-  function clickWithoutFocus(clicked: HTMLElement, call: () => unknown): unknown {
-    const button = clicked.closest<HTMLButtonElement>('button, input')
-    const opened = button?.commandForElement ?? button?.popoverTargetElement
-    if (opened) return openWithoutFocus(opened as HTMLElement, call)
-    const isHandedOn = clicked.closest('label') || button?.form?.matches('[method="dialog"], :invalid')
-    return isHandedOn ? withoutFocus(call) : call()
+  function onToggle({ target, newState }: ToggleEvent): void {
+    if (hasKeyboard()) return
+    const opened = target as HTMLElement
+    setTimeout(refuseFocus(opened))
+    if (newState !== 'open') return
+    remember(fieldsOf(opened))
+    // The engine knows nobody to give it back to when this closes.
+    opened.addEventListener('toggle', giveFocus)
   }
+  /** Whatever has led to these events, the engine gives the focus to something right after them. */
+  function followEvents(root: Window | ShadowRoot): void {
+    root.addEventListener('beforetoggle', event => onToggle(event as ToggleEvent), true)
+    root.addEventListener('invalid', () => setTimeout(refuseFocus()), true)
+    const onClick = ({ isTrusted, target }: Event) => {
+      if (!isTrusted && target instanceof Element && target.closest('label')) setTimeout(refuseFocus())
+    }
+    root.addEventListener('click', onClick, true)
+  }
+  followEvents(window)
+  // Not all of them leave a web component.
+  route('Element.attachShadow', (_host, call) => {
+    const root = call() as ShadowRoot
+    followEvents(root)
+    return root
+  })
 
   route('HTMLElement.focus', (element, call, options) => {
     remember([element], options as FocusOptions | undefined)
@@ -148,22 +124,40 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
   route('SVGElement.focus', (_drawing, call) => {
     if (hasKeyboard()) call()
   })
-  const { focus: focusWindow } = window
-  window.focus = () => {
-    if (hasKeyboard()) focusWindow.call(window)
+  const focusWhenGiven = HTMLElement.prototype.focus
+  function holdBack(frame: Window & typeof globalThis): void {
+    const { focus } = frame
+    frame.focus = () => {
+      if (hasKeyboard()) focus.call(frame)
+    }
+    frame.HTMLElement.prototype.focus = focusWhenGiven
   }
-  for (const type of FIELDS)
+  holdBack(window)
+  // A frame without an address gets no script of ours, and has methods of its own until the page reaches for it.
+  const frames = HTMLIFrameElement.prototype
+  const { get: documentOf } = Object.getOwnPropertyDescriptor(frames, 'contentDocument')!
+  for (const name of ['contentDocument', 'contentWindow']) {
+    const { get } = Object.getOwnPropertyDescriptor(frames, name)!
+    Object.defineProperty(frames, name, {
+      get() {
+        const frame = documentOf!.call(this)?.defaultView
+        if (frame && !(RECEIVER in frame) && frame.HTMLElement.prototype.focus !== focusWhenGiven)
+          holdBack(frame)
+        return get!.call(this)
+      },
+    })
+  }
+  for (const type of ['HTMLInputElement', 'HTMLTextAreaElement'])
     route(`${type}.select`, (field, call) => {
       remember([field])
-      withoutFocus(call)
+      // A script that selects a text often copies it next, which needs the page as it was.
+      const end = refuseFocus()
+      try {
+        call()
+      } finally {
+        end()
+      }
     })
-  for (const method of OPENING) route(method, openWithoutFocus)
-  for (const method of OTHERS) route(method, (_element, call) => withoutFocus(call))
-  route('HTMLElement.click', clickWithoutFocus)
-  route('EventTarget.dispatchEvent', (target, call, event) => {
-    const isClick = event instanceof MouseEvent && event.type === 'click' && target instanceof Element
-    return isClick ? clickWithoutFocus(target, call) : call()
-  })
   // A jump within the page gives it to its target, and one back to where the page was only after a moment.
   window.navigation.addEventListener('navigate', ({ hashChange, navigationType }) => {
     if (hashChange) setTimeout(refuseFocus(), navigationType === 'traverse' ? GOES_BACK_WITHIN : 0)
