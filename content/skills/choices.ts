@@ -1,7 +1,7 @@
 import type { StepTarget } from '../../messages/skills.ts'
 import { isOpened } from './boxes.ts'
 import { corvDescribe, isVisible, ownText } from './describe.ts'
-import { fieldDrawnBy, isDrawn, partWithHand, rowSaying, unmarkedRow } from './lists.ts'
+import { fieldDrawnBy, isDrawn, partWithHand, rowSaying, unmarkedControl, unmarkedRow } from './lists.ts'
 import { describe, report } from './report.ts'
 import { isDay } from './rows.ts'
 import { isClickable, isOfOption, isTextField, shownControls } from './targets.ts'
@@ -9,6 +9,7 @@ import {
   DRAWN_WITHIN,
   finishWriting,
   isEntered,
+  isSaidSince,
   newText,
   reportComponent,
   reportTyping,
@@ -76,20 +77,23 @@ export function reportChoice({ el, openers, typed }: Choice): void {
 
 export function notePress(target: Element, control: Element | undefined): void {
   pressed = undefined
-  const known = control ?? unmarkedRow(target)
-  // A list that lies over nothing is known only by what the press does.
-  const row = known ?? (writtenField() && (target.closest('li') ?? target))
+  const listed = control ?? unmarkedRow(target)
+  const field = writtenField()
+  // A list that lies over nothing is known by the mouse's hand, the text that has brought it, or what the press does.
+  const row =
+    listed ?? (field && [target.closest('li'), target].find(part => part?.contains(field) === false))
   if (!row || (control && !isOfOption(control))) return
   const { activeElement: focused } = document
   // Once a calendar has taken the focus from its field, it can as well be any other layer.
   const isOfField = focused instanceof HTMLInputElement || Boolean(opening?.by.length)
   if (!(control || isOfField || isDay(row))) return
-  pressed = { ...choiceOf(row), typed: newText(), row, focused, isKnown: known !== undefined }
+  const isKnown = Boolean(listed ?? unmarkedControl(target)) || isSaidSince(ownText(row))
+  pressed = { ...choiceOf(row), typed: newText(), row, focused, isKnown }
 }
 
-/** For a click that is heard, and a step by itself. */
-export function forgetPress(row: Element): void {
-  if (pressed?.row === row) pressed = undefined
+/** For a click that is a step by itself. One that is heard once the row has gone is on what lies behind. */
+export function forgetPress(): void {
+  if (pressed && isVisible(pressed.row)) pressed = undefined
 }
 
 /** Some lists choose before a click is heard, and are gone then. Others have no marks, but leave the focus to their field. */

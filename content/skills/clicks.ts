@@ -50,12 +50,12 @@ export function onClick(event: MouseEvent): void {
   const marked = clickedControl(event)
   const isInComponent = isWithinComponent(event) || (!marked && isControlItself(event.target))
   if (isInComponent && corvellaPage.isUsersDoing(event)) {
+    forgetPress()
     reportComponent(event.target as Element)
     return
   }
   const element = marked ?? (event.target instanceof Element ? unmarkedControl(event.target) : undefined)
   if (!element) return
-  forgetPress(element)
   // Also what is drawn in a label in the place of its box hands the click on.
   const control = element.closest('label')?.control
   if (control && control !== element) isEcho = ({ target }) => target === control
@@ -63,6 +63,7 @@ export function onClick(event: MouseEvent): void {
   else isEcho = ({ target, timeStamp }) => target === element && timeStamp === event.timeStamp
   if (!corvellaPage.isUsersDoing(event)) return
   if (element instanceof HTMLLabelElement && isTextField(control)) return
+  forgetPress()
   finishWriting(document.activeElement === writtenField())
   const clicks = element === lastClicked ? event.detail : 1
   lastClicked = element

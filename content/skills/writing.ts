@@ -142,6 +142,10 @@ export function newText(): { field: HTMLElement; value: string } | undefined {
   return value === before ? undefined : { field, value }
 }
 
+/** Whether the page has come to say this since the user began to write. */
+export const isSaidSince = (text: string): boolean =>
+  writing?.texts?.said?.includes(text.toLowerCase()) === false
+
 /** A list of suggestions takes a click, and the Stop button its own, while the field still has the focus. */
 export function finishWriting(keepsFocus = false): void {
   const text = newText()

@@ -62,6 +62,27 @@ test('what was chosen is chosen again from lists that take the press, or have no
   }
 })
 
+test('a row within the page that takes the press is chosen again, and one that does nothing is no step', async () => {
+  for (const taken of ['nothing', 'click', 'pointerdown&open', 'mousedown']) {
+    const page = await beginRecording(`/share?${taken}`)
+    await typeInto(page, 'input', 'Bob Stone')
+    await page.until(`people.innerText === 'Bob Stone'`)
+    await page.click('#people div')
+    await page.click('button')
+    const choice = taken === 'nothing' ? [] : ['Click "Bob Stone"']
+    await counts(3 + choice.length)
+    await clickButton(browser, 'Stop')
+    const typed = 'Type "Bob Stone" in "Person"'
+    await becomes(reviewed, [`Open ${host}/share`, typed, ...choice, 'Click "Share"'])
+    if (taken !== 'mousedown') await clickButton(browser, 'Discard')
+  }
+  await browser.click('.skill-ask input')
+  await saveAs('Share')
+  await run('Share', { Person: 'Ann Lee' })
+  await says('action: Skill "Share": done')
+  await becomes(() => shop.requests, ['GET /share?mousedown', 'GET /shared?Ann%20Lee'])
+})
+
 test('a list opens again whose field lies behind what it draws', async () => {
   const page = await beginRecording('/expense')
   await page.click('#kind span')

@@ -289,6 +289,24 @@ function pages(layout: Shop['layout']): Record<string, string> {
         event.preventDefault()
         fetch('/looked?' + event.target.value)
       }</script>`,
+    // Its rows take the event that the address names, and can be there before a text.
+    '/share': `<input aria-label="Person"><div id="people" style="min-height: 40px"></div>
+      <button onclick="fetch('/shared?' + chosen)">Share</button>
+      <script>
+        let chosen = ''
+        const [taken, isOpen] = location.search.slice(1).split('&')
+        const field = document.querySelector('input')
+        field.oninput = () => {
+          const found = ['Ann Lee', 'Bob Stone'].filter(name => name.startsWith(field.value))
+          people.innerHTML = found.map(name => '<div>' + name + '</div>').join('')
+        }
+        if (isOpen) field.oninput()
+        if (isOpen) people.style.cursor = 'pointer'
+        people.addEventListener(taken, ({ target }) => {
+          chosen = target.innerText
+          people.innerHTML = ''
+        })
+      </script>`,
     '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
       <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,
   }
