@@ -43,6 +43,8 @@ test('an address completes in the form that was begun, and leads to the page tha
         'https://example.com/watch?v=1',
         1,
       ],
+      ['https://example.com', page, 'https://example.com|', undefined, -1],
+      ['example.com', page, 'example.com|', 'https://example.com/', 0],
       ['example.com/path', `${page}?page=7`, 'example.com/path|', undefined, -1],
       ['other', page, 'other|', undefined, -1],
       ['set', 'zuli://settings', 'set|', undefined, -1],

@@ -50,16 +50,18 @@ export function autocompleteURL(input: HTMLInputElement, address: string): 1 | 0
     ? [host, bareHost].map(name => [name, siteAddress(name)])
     : []
 
-  const page = urlParser.basicURL(`${protocol}//${host}${pathname}`)
-  // The address is whole, and the page with it need not be in the history.
-  const isWhole =
-    pathname !== '/' && urlParser.basicURL(typedText(input)).toLowerCase() === page.toLowerCase()
+  // An address that is typed in whole is meant as it is. That page need not be in the history.
+  const typed = urlParser.basicURL(typedText(input)).toLowerCase()
+  const isWhole = [host, host + pathname].some(
+    whole => urlParser.basicURL(`${protocol}//${whole}`).toLowerCase() === typed,
+  )
+  const isLonger = urlParser.basicURL(address).toLowerCase() !== typed
   const pages: Candidate[] = [
     [urlParser.basicURL(address), href],
     [address, href],
   ]
 
-  const completion = autocomplete(input, isWhole && search + hash ? [] : [...sites, ...pages])
+  const completion = autocomplete(input, isWhole && isLonger ? sites : [...sites, ...pages])
   if (!completion.valid) return -1
   return completion.matchIndex < sites.length && pathname + search + hash !== '/' ? 0 : 1
 }
