@@ -45,9 +45,6 @@ export function numbered(reader: PageReader, id: number): HTMLElement | undefine
   return element?.isConnected ? element : undefined
 }
 
-/** A cut through a pair of code units would leave a text that no server accepts. */
-const cut = (text: string, length: number) => text.slice(0, length).toWellFormed()
-
 function labelOf(element: Control): string {
   const value = String(element.value ?? '')
   const isSecret = isSecretField(element)
@@ -66,7 +63,7 @@ function labelOf(element: Control): string {
   // An empty editor holds an empty line.
   const label = [element.getAttribute('aria-label'), ...sources].find(text => /\S/.test(text ?? ''))
   const oneLine = (label ?? '').replace(/\s+/g, ' ').trim()
-  return oneLine.length > 80 ? `${cut(oneLine, 77)}...` : oneLine
+  return oneLine.length > 80 ? `${oneLine.slice(0, 77)}...` : oneLine
 }
 
 function lineOf(element: Control, id: number, box: DOMRect): string {
@@ -80,8 +77,8 @@ function lineOf(element: Control, id: number, box: DOMRect): string {
     `[${id}] ${tag}${tag === 'input' ? `(${element.type})` : ''}`,
     role && `role=${role}`,
     label && `"${label}"`,
-    placeholder && placeholder !== label && `placeholder="${cut(placeholder, 40)}"`,
-    href && !href.startsWith('javascript') && `-> ${cut(href, 100)}`,
+    placeholder && placeholder !== label && `placeholder="${placeholder.slice(0, 40)}"`,
+    href && !href.startsWith('javascript') && `-> ${href.slice(0, 100)}`,
     element.checked === true && '[checked]',
     (top + box.height <= 0 || top >= innerHeight) && '(offscreen)',
   ]
@@ -123,7 +120,7 @@ export function snapshot(reader: PageReader): PageSnapshot {
   const text = shown.join('\n\n').replace(/\n{3,}/g, '\n\n')
   const range = Math.max(0, document.documentElement.scrollHeight - innerHeight)
   return {
-    text: cut(text, PAGE_TEXT_LIMIT),
+    text: text.slice(0, PAGE_TEXT_LIMIT),
     truncated: text.length > PAGE_TEXT_LIMIT,
     items,
     scrollInfo: `scrolled ${Math.round(scrollY)}px of ${range}px`,

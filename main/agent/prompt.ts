@@ -24,8 +24,14 @@ Safety rules
 - Never type passwords, one-time codes or card numbers unless the user gave them in this chat for this task. Sign in with a saved password only through fill_saved_login.
 - When a page needs the user to sign in or to solve a CAPTCHA, stop, ask the user to do it in the tab, and go on when they reply.`
 
+/**
+ * For every text that a page has a part in. Half a character, such as a cut leaves, would have the model's server refuse
+ * the whole conversation from then on.
+ */
+export const forModel = (text: string): string => redactPasswords(text).toWellFormed()
+
 /** Goes in front of the user's task. */
 export const tabLine = (page: { title: string; url: string } | undefined): string =>
   page
-    ? redactPasswords(`Current tab: ${page.title || 'untitled'} (${page.url || 'blank'})\n\n`)
+    ? forModel(`Current tab: ${page.title || 'untitled'} (${page.url || 'blank'})\n\n`)
     : 'There is no page open yet. Use navigate to open one.\n\n'

@@ -38,7 +38,7 @@ export function startTask(window: NativeWindow, text: string, images: string[] =
       return
     }
     const engine = await engines[chosen]()
-    await engine(run, text, images)
+    await engine(run, text.toWellFormed(), images)
   })
 }
 

@@ -116,7 +116,7 @@ test('a task begins in the tab where it was sent, also when the user leaves that
   claude.plan = [{ text: 'Seen.' }]
   await watchTask(browser, () =>
     browser.evaluate(`{
-      corvellaWindow.endpoint.invoke('agent:run', { text: 'look' })
+      corvellaWindow.endpoint.invoke('agent:run', { text: 'look \\ud83e' })
       document.getElementById('add-tab-button').click()
     }`),
   )

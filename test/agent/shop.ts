@@ -9,7 +9,8 @@ const PAGES: Record<string, (query: URLSearchParams) => string> = {
     '<title>Shop</title><h1>Shop</h1><form action="/search"><input name="q" placeholder="Search"></form>',
   '/search': query => `<title>Results</title><h1>${query.get('q')} for 12 €</h1>
     <form action="/order"><input type="hidden" name="item" value="${query.get('q')}">
-    <select name="size"><option>Small<option>Large</select><button>Buy</button></form>`,
+    <select name="size"><option>Small<option>Large</select><button>Buy</button></form>
+    <script>document.querySelector('button').append('🫖'[0])</script>`,
   '/order': () => '<title>Thanks</title>Order number 4711',
 }
 

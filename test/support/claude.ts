@@ -37,6 +37,9 @@ export interface Claude extends LocalServer {
 export const blocksOf = (content: string | Block[] = []): Block[] =>
   typeof content === 'string' ? [{ type: 'text', text: content }] : content
 
+/** `JSON.stringify` escapes no other ones. */
+const HALF_CHARACTER = /(?<!\\)(?:\\\\)*\\ud[89a-f]/
+
 const signatureOf = (thinking = '') => Buffer.from(thinking).toString('base64')
 
 function faultOf(messages: Message[]): string | undefined {
@@ -117,7 +120,7 @@ export async function startClaude(key = CLAUDE_KEY): Promise<Claude> {
     const given = headers['x-api-key'] ?? headers.authorization?.replace('Bearer ', '')
     if (given !== key) return refuse(response, 401, `invalid key ${given}`)
     const body = JSON.parse(text) as ClaudeRequest['body']
-    const fault = faultOf(body.messages)
+    const fault = HALF_CHARACTER.test(text) ? 'no valid JSON: half a character' : faultOf(body.messages)
     if (fault) {
       claude.rejections.push(fault)
       return refuse(response, 400, fault)

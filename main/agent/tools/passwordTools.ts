@@ -95,5 +95,5 @@ export async function runJavaScript(call: PageCall, { code }: { code: string }):
   const result = await call.step(() =>
     page.remote.runInWebPage(asJSON(code), SCRIPT_LIMIT).catch(explainSilence),
   )
-  return String(result).slice(0, MAX_RESULT).toWellFormed()
+  return String(result).slice(0, MAX_RESULT)
 }

@@ -1,6 +1,6 @@
 import { neighbours } from '../../neighbours.ts'
-import { redactPasswords } from '../../passwords/redaction.ts'
 import { messageOf } from '../../util/errors.ts'
+import { forModel } from '../prompt.ts'
 import type { Actor } from '../sessions.ts'
 import { getConsoleLogs, listTabs, searchHistory, switchTab } from './browserTools.ts'
 import type { ToolOutput } from './catalogue.ts'
@@ -75,11 +75,9 @@ async function outputOf(actor: Actor, name: string, input: unknown): Promise<Too
 export async function runTool(actor: Actor, name: string, input: unknown): Promise<ToolOutput> {
   try {
     const output = await outputOf(actor, name, input)
-    if (typeof output === 'string') return redactPasswords(output)
-    return output.map(block =>
-      block.type === 'text' ? { ...block, text: redactPasswords(block.text) } : block,
-    )
+    if (typeof output === 'string') return forModel(output)
+    return output.map(block => (block.type === 'text' ? { ...block, text: forModel(block.text) } : block))
   } catch (error) {
-    throw new Error(redactPasswords(messageOf(error)), { cause: error })
+    throw new Error(forModel(messageOf(error)), { cause: error })
   }
 }

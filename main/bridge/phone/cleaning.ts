@@ -1,3 +1,4 @@
+import { cutText } from '../../../ext/cleanText.ts'
 import { isRecord } from '../../../messages/define.ts'
 import type { McpContent, McpTool } from '../mcp.ts'
 
@@ -9,8 +10,6 @@ const MAX_BLOCKS = 10
 const MAX_TEXT = 200_000
 const MAX_IMAGE = 8_000_000
 const IMAGE_TYPES = ['image/png', 'image/jpeg']
-
-export const cutText = (value: unknown, length: number): string => String(value ?? '').slice(0, length)
 
 function cleanTool(entry: unknown): McpTool | undefined {
   if (!isRecord(entry) || typeof entry.name !== 'string' || !TOOL_NAME.test(entry.name)) return undefined

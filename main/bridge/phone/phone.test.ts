@@ -31,6 +31,7 @@ test("of the phone's answer only texts and well-formed pictures are kept", () =>
   assert.equal(cleanPhoneContent(Array(12).fill(png)).length, 10)
   assert.deepEqual(cleanPhoneContent([{ ...png, mimeType: 'image/gif' }, { ...png, data: 'A=A' }, 5]), empty)
   assert.deepEqual(cleanPhoneContent({}), empty)
+  assert.deepEqual(cleanPhoneContent('half \ud83e'), [{ type: 'text', text: 'half \ufffd' }])
 })
 
 test('a poll waits for the next event, and only the newest thousand are kept', async context => {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { cutText } from '../../../ext/cleanText.ts'
 import { isRecord } from '../../../messages/define.ts'
 import { privateMode } from '../../agent/engineChoice.ts'
 import { STOPPED_NOTE, SYSTEM_PROMPT } from '../../agent/prompt.ts'
@@ -6,7 +7,7 @@ import type { ClaudeEvent } from '../../claudeCode/output.ts'
 import { findClaude } from '../../claudeCode/program.ts'
 import { type ClaudeRunEnd, plainTitle, StartFailure, startClaudeRun } from '../../claudeCode/run.ts'
 import { bridge } from '../state.ts'
-import { cleanPhoneTools, cutText } from './cleaning.ts'
+import { cleanPhoneTools } from './cleaning.ts'
 import { PhoneRun } from './phoneRun.ts'
 
 const MAX_TASK = 20_000
