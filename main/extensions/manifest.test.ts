@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { bestIcon, describePermissions, localizer, permissionsOf } from './manifest.ts'
+import { bestIcon, localizer, permissionsOf, permissionText } from './manifest.ts'
 
 test('a name comes from the nearest locale that has it, in any letter case', () => {
   const files: Record<string, string> = {
@@ -29,7 +29,7 @@ test('permissions in plain words', () => {
       ['Read and change your data on a.com, b.com, c.com, d.com, e.com and 2 more sites'],
     ],
   ]
-  for (const [manifest, lines] of cases) assert.deepEqual(describePermissions(permissionsOf(manifest)), lines)
+  for (const [manifest, lines] of cases) assert.deepEqual(permissionText(permissionsOf(manifest)), lines)
 })
 
 test('the icon is the smallest that is large enough, else the largest', () => {

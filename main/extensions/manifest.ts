@@ -164,7 +164,8 @@ function describeHosts(patterns: string[]): string[] {
   return [`Read and change your data on ${hosts.slice(0, NAMED_HOSTS).join(', ')}${more}`]
 }
 
-export const describePermissions = ({ permissions, hostPermissions }: PermissionLists): string[] => [
+/** As an install question brings it. The window words its own lines by `ext/extensions/permissionWords.ts`. */
+export const permissionText = ({ permissions, hostPermissions }: PermissionLists): string[] => [
   ...new Set([
     ...describeHosts(hostPermissions),
     ...permissions.flatMap(name => PERMISSION_LINES.get(name) ?? []),

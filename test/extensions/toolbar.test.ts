@@ -270,7 +270,7 @@ test('an optional permission is granted only after a yes', async () => {
       `chrome.permissions.request({ permissions: ['cookies'], origins: ['http://127.0.0.1/*'] })`,
     )
     await browser.until(
-      `document.querySelector('dialog:modal')?.textContent.includes('Read and change cookies')`,
+      `document.querySelector('dialog:modal')?.textContent.includes('Read and change cookies on sites it can access')`,
     )
     await browser.evaluate(
       `[...document.querySelectorAll('dialog:modal button')].find(each => each.textContent === '${label}').id = 'choice'`,

@@ -1,3 +1,4 @@
+import { describePermissions } from '../../ext/extensions/permissionWords.ts'
 import type { ExtensionSummary } from '../../messages/extensions.ts'
 import { textButton } from '../elements/dialogParts.ts'
 import type { IconName } from '../elements/icon.ts'
@@ -9,7 +10,6 @@ import { errorList } from './errorList.ts'
 import { data, pinned } from './extensionData.ts'
 import { view, visibleErrors, visibleUnverified } from './managerState.ts'
 import { extIcon } from './parts.ts'
-import { describePermissions } from './permissionWords.ts'
 
 type CardAction =
   | 'toggle'

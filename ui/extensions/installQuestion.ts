@@ -1,10 +1,10 @@
+import { describePermissions } from '../../ext/extensions/permissionWords.ts'
 import type { InstallQuestion } from '../../messages/extensions.ts'
 import { button, buttonRow, openDialog } from '../elements/dialog.ts'
 import { make } from '../elements/make.ts'
 import { isBeside } from '../windows/houseOverlay.ts'
 import { closePopover } from '../windows/popover.ts'
 import { extIcon } from './parts.ts'
-import { describePermissions } from './permissionWords.ts'
 
 const SEPARATOR = '  ·  '
 

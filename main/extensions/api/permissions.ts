@@ -1,9 +1,10 @@
+import { describePermissions } from '../../../ext/extensions/permissionWords.ts'
 import { textsOf } from '../../../platform/extensions/manifest.ts'
 import { matches } from '../../../platform/extensions/shared/matchPatterns.ts'
 import { asRecord } from '../../util/json.ts'
 import { showMessageBox } from '../../windows/dialogs.ts'
 import { type Extension, isOrigin } from '../extension.ts'
-import { describePermissions, textOr } from '../manifest.ts'
+import { textOr } from '../manifest.ts'
 import { type Caller, inNamespace } from './caller.ts'
 import { deliver } from './events.ts'
 import { applyContentScripts } from './scripting.ts'
@@ -33,15 +34,12 @@ const lacking = (ext: Extension, { permissions, origins }: Lists): Lists => ({
 const isEmpty = ({ permissions, origins }: Lists) => permissions.length + origins.length === 0
 
 async function askUser({ ext, win }: Caller, { permissions, origins }: Lists): Promise<boolean> {
-  const hosts = describePermissions({ permissions: [], hostPermissions: origins })
-  const lines = permissions.map(
-    name => describePermissions({ permissions: [name], hostPermissions: [] })[0] ?? name,
-  )
+  const { warnings, other } = describePermissions(permissions, origins)
   const choice = await showMessageBox({
     parent: win,
     type: 'question',
     message: `"${ext.name}" asks for more permissions.`,
-    detail: [...hosts, ...lines].join('\n'),
+    detail: [...warnings, ...other].join('\n'),
     buttons: ['Allow', 'Deny'],
     defaultId: 1,
     isUnexpected: true,

@@ -4,7 +4,7 @@ import { swallow } from '../../../platform/debug.ts'
 import type { Manifest } from '../../../platform/extensions/manifest.ts'
 import { withinLimit } from '../../../platform/timeLimit.ts'
 import type { NativeWindow } from '../../../platform/windows/nativeWindow.ts'
-import { describePermissions, needsNetworking, permissionsOf, textOr } from '../manifest.ts'
+import { needsNetworking, permissionsOf, permissionText, textOr } from '../manifest.ts'
 
 const WAIT_LIMIT = 300_000
 
@@ -19,7 +19,7 @@ export function factsFor(manifest: Manifest, isNetworkingActive: boolean) {
   return {
     version: textOr(manifest.version, ''),
     ...lists,
-    permissionText: describePermissions(lists),
+    permissionText: permissionText(lists),
     networkNote: needsNetworking(manifest) && !isNetworkingActive ? NETWORK_NOTE : null,
   }
 }

@@ -18,7 +18,8 @@ test('hosts come first, words only once, and the rest by name', () => {
     ],
     other: ['storage', 'constructor'],
   })
-  assert.deepEqual(describePermissions(['*://*/some']).warnings, [
-    'Read and change all your data on all websites',
-  ])
+  for (const pattern of ['<all_urls>', '*://*/some', 'https://*/', 'http://*/a*']) {
+    const { warnings } = describePermissions([pattern, 'https://b.com/*'])
+    assert.deepEqual(warnings, ['Read and change all your data on all websites'])
+  }
 })

@@ -1,4 +1,3 @@
-const ALL_HOSTS = ['<all_urls>', 'http://*/*', 'https://*/*', 'http://*/', 'https://*/']
 const MAX_LABELS = 4
 
 const HISTORY = 'Read your browsing history'
@@ -59,11 +58,10 @@ function hostLabel(pattern: string): string {
 }
 
 function describeHosts(patterns: string[]): string[] {
-  if (patterns.some(pattern => ALL_HOSTS.includes(pattern) || pattern.startsWith('*://*/'))) {
-    return ['Read and change all your data on all websites']
-  }
   const labels = [...new Set(patterns.map(hostLabel))]
   if (labels.length === 0) return []
+  if (labels.includes('*') || labels.includes('<all_urls>'))
+    return ['Read and change all your data on all websites']
   const named = labels.length > MAX_LABELS ? labels.slice(0, MAX_LABELS - 1) : labels
   const more = labels.length > named.length ? ` and ${labels.length - named.length} more sites` : ''
   return [`Read and change your data on ${named.join(', ')}${more}`]
