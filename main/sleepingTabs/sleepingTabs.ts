@@ -1,4 +1,3 @@
-import type { NetworkEntry } from '../../messages/devtools.ts'
 import type { AwakeReason, SleepPermission } from '../../messages/sleepingTabs.ts'
 import { swallow } from '../../platform/debug.ts'
 import { platform } from '../../platform/index.ts'
@@ -42,18 +41,14 @@ function prepare(id: string): SleepPermission {
   return reason ? { ok: false, reason } : { ok: true }
 }
 
-const isSentByScript = ({ type, method }: NetworkEntry) =>
-  (type === 'fetch' || type === 'xhr') && /^(?:POST|PUT|PATCH)$/.test(method)
-
 /** What the page has given its own site since can be the text that the user had typed by then. */
-async function losesText(id: string, page: PageView): Promise<boolean> {
+async function losesText(page: PageView): Promise<boolean> {
   const times = (await page.askFrames('usersTextUntil', ANSWER_LIMIT)) as (number | undefined)[]
   // It brings a long list, which would hold up the start.
   const { siteAt } = await import('../sites/siteOf.ts')
   const site = siteAt(page.url)
-  const sent =
-    tabLogs.get(id)?.entries.filter(each => isSentByScript(each) && siteAt(each.url) === site) ?? []
-  const sentAt = Math.max(0, ...sent.map(({ startTime }) => startTime))
+  const sent = [...platform.pages.sendings(page)].filter(([origin]) => siteAt(origin) === site)
+  const sentAt = Math.max(0, ...sent.map(([, time]) => time))
   return times.some((time = 0) => time > sentAt)
 }
 
@@ -68,7 +63,7 @@ async function mayMoveTab(id: string, window: NativeWindow): Promise<boolean> {
     shownIn.send('showAskingTab', id)
     shownIn.focus().catch(swallow)
   }
-  const mayMove = await page.mayMove(onAsk, () => losesText(id, page))
+  const mayMove = await page.mayMove(onAsk, () => losesText(page))
   if (isAsked) window.focus().catch(swallow)
   return mayMove
 }
@@ -86,8 +81,8 @@ async function mayMoveTabsTo(
   })
   for (const { id, page } of moving) if (page.window && !(await mayMoveTab(id, window))) return false
   const atRisk = await Promise.all(
-    moving.map(async ({ id, page }) => {
-      const isAtRisk = !page.window && ((await mayLoseWork(page)) || (await losesText(id, page)))
+    moving.map(async ({ page }) => {
+      const isAtRisk = !page.window && ((await mayLoseWork(page)) || (await losesText(page)))
       return isAtRisk ? page : []
     }),
   )

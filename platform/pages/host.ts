@@ -52,6 +52,8 @@ export interface PageHost {
   initiatorOf: Initiators['of']
   /** Whether a page shows the answer to a form that was posted: its address alone would give another. */
   wasPosted: Initiators['wasPosted']
+  /** When a page's scripts last sent something to each origin, which can have been what the user typed. */
+  sendings: Initiators['sendings']
   /** Whether a page asks for the address because of what the user did in it, also if its server has taken long. */
   isUsersDoing: Initiators['isUsersDoing']
   /** A page's process uses pictures and scripts again without a request. After this, the pipeline is asked anew. */
@@ -210,6 +212,7 @@ export function hostPages(options: PageHostOptions): PageHost {
     onceLeft: (frameId, callBack) => owners.get(frameId)?.frames.onceLeft(frameId, callBack) ?? (() => {}),
     initiatorOf: initiators.of,
     wasPosted: initiators.wasPosted,
+    sendings: initiators.sendings,
     isUsersDoing: initiators.isUsersDoing,
     forgetHeldFiles() {
       for (const session of sessions) {

@@ -20,11 +20,13 @@ export interface Initiator {
 }
 
 export interface Initiators {
-  /** Must see every document's request, and those of service workers. */
+  /** Must see every request. */
   note(request: PageRequest): undefined
   of(request: PageRequest): Initiator
   /** Whether the page has asked for the address with what a form sends. The address alone may bring another page. */
   wasPosted(page: PageView, url?: string): boolean
+  /** When the page's scripts last sent something to each origin, in ms since 1970. */
+  sendings(page: PageView): Iterable<[origin: string, time: number]>
   /** Whether the user has brought about what comes from there: the page's next document, or what it asks for now. */
   isUsersDoing(page: PageView, url: string): boolean
   /** Must see every session of a page. */
@@ -42,6 +44,8 @@ const ACCEPTED: [start: string, type: PageRequest['type']][] = [
   ['text/html,application/xhtml+xml', 'Document'],
 ]
 
+const SENDS = /^(?:POST|PUT|PATCH)$/
+
 const originOf = (url: string | undefined) => (url && URL.canParse(url) ? new URL(url).origin : undefined)
 
 /** Make it before targets are discovered. */
@@ -57,6 +61,7 @@ export function trackInitiators(
   const posted = new Map<string, boolean>()
   /** The next documents that the user has asked for, with the one that was shown then. Their servers can take long. */
   const usersLoads = new WeakMap<PageView, { request: PageRequest; shown: number | undefined }[]>()
+  const sent = new WeakMap<PageView, Map<string, number>>()
   /** Pages whose next document is on its way, with the address that they showed then. */
   const leaving = new WeakMap<PageView, string>()
 
@@ -94,6 +99,14 @@ export function trackInitiators(
     }
   }
 
+  function noteSending({ frameId, url }: PageRequest, script: string | undefined): void {
+    const origin = originOf(script)
+    const senders = origin ? [...pages].filter(page => originOf(page.url) === origin) : [withFrame(frameId)]
+    for (const page of senders) {
+      if (page) sent.set(page, (sent.get(page) ?? new Map()).set(originOf(url), Date.now()))
+    }
+  }
+
   /** A document asks for its first files before the engine tells that it is there. */
   function askingPage({ frameId, headers }: PageRequest, page: PageView | undefined): string | undefined {
     const asked = topFrames.get(frameId)?.url
@@ -112,7 +125,10 @@ export function trackInitiators(
       const script = workers.get(frameId)
       const isOfWorker = script !== undefined
       const { type } = isOfWorker ? ofWorker(request, script) : request
-      if (type !== 'Document') return
+      if (type !== 'Document') {
+        if (SENDS.test(method) && (type === 'Fetch' || type === 'XHR')) noteSending(request, script)
+        return
+      }
       const isForm = method === 'POST'
       if (isForm || posted.has(url)) posted.set(url, isForm && isOfWorker)
       if (!topFrames.has(frameId)) return
@@ -143,6 +159,8 @@ export function trackInitiators(
       const isOwn = asked?.method === 'POST' && asked.url === address
       return isOwn || posted.get(address) === true
     },
+
+    sendings: page => sent.get(page) ?? [],
 
     isUsersDoing(page, url) {
       const loads = awaitedIn(page)

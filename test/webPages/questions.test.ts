@@ -37,7 +37,11 @@ async function show(act: Act): Promise<[TabPage, Played]> {
 before(async () => {
   writeFileSync(join(programs, 'xdg-mime'), '#!/bin/sh\necho editor.desktop\n', { mode: 0o755 })
   stage = await openStage()
-  browser = await startBrowser({ environment: { PATH: programs + delimiter + process.env.PATH } })
+  browser = await startBrowser({
+    // What pages send is known all the same.
+    settings: { devNetworkCapture: false },
+    environment: { PATH: programs + delimiter + process.env.PATH },
+  })
 })
 
 after(async () => {
@@ -186,6 +190,25 @@ test('a page with unsaved work goes to another window only when the user says so
   await next.click('dialog[open] .primary')
   await keepTrying('one window', async () => (await browser.countWindows()) === 1)
 })
+
+for (const [server, script] of Object.entries(SERVERS)) {
+  test(`a tab goes to another window without a question once ${server} has got the text`, async () => {
+    const send = `fetch('note', { method: 'POST', body: 'Dear Ann' }).then(() => this.remove()); return false`
+    const html = `<form onsubmit="${send}"><textarea></textarea><button>Send</button></form>`
+    const [page] = await show({ html, script, files: { 'worker.js': PASSING_WORKER } })
+    if (script) await page.until('navigator.serviceWorker.controller !== null')
+    await page.click('textarea')
+    browser.type('Dear Ann')
+    await page.until(`document.querySelector('textarea').value === 'Dear Ann'`)
+    await page.click('button')
+    await page.until(`!document.querySelector('form')`)
+    await browser.click('.tab-item.active', 3)
+    await choose(browser, 'Move Tab to New Window')
+    await browser.findWindow(`corvellaWindow.start.args['window-id'] !== '1' && document.hasFocus()`)
+    browser.press('ctrl+shift+w')
+    await keepTrying('one window', async () => (await browser.countWindows()) === 1)
+  })
+}
 
 const NOTE = `<button id="save" onclick="save()">Save</button> <b style="cursor: pointer">Store</b>
   <main><textarea oninput="text = value; onbeforeunload = event => event.preventDefault()"></textarea><button>Bold</button></main>
