@@ -22,11 +22,14 @@ export interface ConnectionInfo {
   vscodeDebug: string
 }
 
+/** The new token opens the browser at once. One that is not saved is gone after a restart, and the old one is back. */
+export type RenewedToken = ConnectionInfo & { isSaved: boolean }
+
 export const bridgeMessages = {
   'agent:setBridgeLan': fromWindow<boolean, ConnectionInfo>(),
-  'agent:regenerateBridgeToken': fromWindow<void, ConnectionInfo>(),
+  'agent:regenerateBridgeToken': fromWindow<void, RenewedToken>(),
   'agent:setPhoneClaude': fromWindow<boolean, ConnectionInfo>(),
-  'agent:regeneratePhoneToken': fromWindow<void, ConnectionInfo>(),
+  'agent:regeneratePhoneToken': fromWindow<void, RenewedToken>(),
   'agent:forgetBridgeApprovals': fromWindow<void, boolean>(),
   'agent:addToVSCode': fromWindow<void, Outcome<{ file: string }>>(),
   'agent:addToClaudeCode': fromWindow<void, Outcome>(),

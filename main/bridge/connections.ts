@@ -1,5 +1,5 @@
 import type { AgentConfig } from '../../messages/agent.ts'
-import type { ConnectionInfo } from '../../messages/bridge.ts'
+import type { ConnectionInfo, RenewedToken } from '../../messages/bridge.ts'
 import { getConfig } from '../agent/config.ts'
 import { findClaude } from '../claudeCode/program.ts'
 import { neighbours } from '../neighbours.ts'
@@ -83,15 +83,15 @@ export async function setPhoneClaude(isOn: boolean): Promise<ConnectionInfo> {
   return connectionInfo()
 }
 
-export async function newBridgeToken(): Promise<ConnectionInfo> {
+export async function newBridgeToken(): Promise<RenewedToken> {
   forgetBridgeApprovals()
-  await changeBridge({ token: makeToken() })
-  return connectionInfo()
+  const isSaved = await changeBridge({ token: makeToken() })
+  return { ...connectionInfo(), isSaved }
 }
 
-export async function newPhoneToken(): Promise<ConnectionInfo> {
+export async function newPhoneToken(): Promise<RenewedToken> {
   stopPhoneRun()
-  await changeBridge({ phoneToken: makeToken() })
+  const isSaved = await changeBridge({ phoneToken: makeToken() })
   neighbours.corvSyncNotify?.('tabs')
-  return connectionInfo()
+  return { ...connectionInfo(), isSaved }
 }

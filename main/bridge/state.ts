@@ -57,10 +57,13 @@ export function openBridgeRecord(): void {
     changeBridge({ token: token || makeToken(), phoneToken: phoneToken || makeToken() })
 }
 
-/** Holds at once, and for this run also when the file can't be written. */
-export function changeBridge(change: Partial<BridgeRecord>): Promise<void> {
+/** Holds at once, and for this run also when the file can't be written: then it gives false. */
+export function changeBridge(change: Partial<BridgeRecord>): Promise<boolean> {
   Object.assign(store.value, change)
-  return store.commit().catch(swallow)
+  return store.commit().then(
+    () => true,
+    () => false,
+  )
 }
 
 export const bridgeUrl = (host = '127.0.0.1'): string => `http://${host}:${bridge.port}/mcp`

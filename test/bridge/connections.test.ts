@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { clickButton } from '../agent/panel.ts'
@@ -96,6 +96,19 @@ test('the pairing code leads a phone to this computer', async () => {
   const { v, name, port, addresses, token } = JSON.parse(Buffer.from(code!, 'base64url').toString())
   assert.deepEqual([scheme, v, port, addresses], ['corv-pc', 1, browser.record().port, [LAN]])
   assert.equal((await browser.ask('/phone/info', { token })).body.name, name)
+})
+
+test('a new token that cannot be saved is not told as made', async () => {
+  const file = join(browser.userDataPath, 'claudeCodeBridge.json')
+  const old = readFileSync(file)
+  rmSync(file)
+  mkdirSync(file)
+  await clickButton(browser, 'New token (disconnects old setups)')
+  await says('it could not be saved')
+  rmdirSync(file)
+  writeFileSync(file, old)
+  await clickButton(browser, 'New token (disconnects old setups)')
+  await says('New token made.')
 })
 
 test('"Add to VS Code" writes its user settings', async () => {

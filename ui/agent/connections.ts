@@ -8,6 +8,8 @@ import { swallow } from '../util/debug.ts'
 import { ipc } from '../util/ipc.ts'
 
 const FIREWALL = 'Windows may ask to allow Corvella through the firewall: allow Private networks.'
+const NOT_SAVED =
+  'The new token works, but it could not be saved: after a restart the old one is back. Make room on the disk, then make another token.'
 const OR = '  or  '
 
 const heading = (text: string) => make('h3', 'agent-settings-heading', text)
@@ -51,17 +53,26 @@ function addToClaudeCode(): void {
   )
 }
 
-async function newToken(): Promise<void> {
-  renderConnections(await ipc.invoke('agent:regenerateBridgeToken'))
-  say('New token made. Run "Add to VS Code" / "Add to Claude Code" again, and update other computers.')
+async function renew(
+  message: 'agent:regenerateBridgeToken' | 'agent:regeneratePhoneToken',
+  success: string,
+): Promise<void> {
+  const { isSaved, ...info } = await ipc.invoke(message)
+  renderConnections(info)
+  say(isSaved ? success : NOT_SAVED)
 }
 
-async function newPhoneToken(): Promise<void> {
-  renderConnections(await ipc.invoke('agent:regeneratePhoneToken'))
-  say(
+const newToken = () =>
+  renew(
+    'agent:regenerateBridgeToken',
+    'New token made. Run "Add to VS Code" / "Add to Claude Code" again, and update other computers.',
+  )
+
+const newPhoneToken = () =>
+  renew(
+    'agent:regeneratePhoneToken',
     'New phone token made. Phones signed in to Corvella Sync pick it up on their next sync; others need the new pairing code.',
   )
-}
 
 function checkBox(message: 'agent:setBridgeLan' | 'agent:setPhoneClaude'): HTMLInputElement {
   const box = bareCheckBox()
