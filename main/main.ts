@@ -13,6 +13,7 @@ import * as fileView from './downloads/fileView.ts'
 import * as extensions from './extensions/index.ts'
 import * as filtering from './filtering/index.ts'
 import * as filterLists from './filtering/lists.ts'
+import * as movingTabs from './movingTabs/movingTabs.ts'
 import { neighbours } from './neighbours.ts'
 import * as newTabBackground from './newTab/newTabBackground.ts'
 import * as pageHooks from './page/pageHooks.ts'
@@ -91,6 +92,7 @@ const features: Features = {
   pageHooks,
   splitView,
   sleepingTabs,
+  movingTabs,
   agent,
   bridge,
   claudeCode,

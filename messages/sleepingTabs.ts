@@ -35,17 +35,3 @@ export const sleepingTabsMessages = {
   /** The last check before a tab's page ends. */
   'tabs:sleep-prepare': fromWindow<string, SleepPermission>(),
 }
-
-/** To the content script of every frame of a page, answered at once. */
-export interface FrameQuestions {
-  hasUnsavedInput: boolean
-  /**
-   * Until when a text that the user has typed stood in its field, in ms since 1970: a time that never comes while it
-   * does, 0 without one.
-   */
-  usersTextUntil: number
-  /** A recorder has reported the text that the user was still writing. */
-  finishWriting: void
-  /** The user is on their way to an entry of a list that the browser has opened in the page. */
-  isChoosing: boolean
-}
