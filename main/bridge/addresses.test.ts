@@ -1,37 +1,7 @@
 import assert from 'node:assert/strict'
 import type { NetworkInterfaceInfo } from 'node:os'
 import { test } from 'node:test'
-import { isLocalRequest, isPrivateAddress, lanAddresses } from './addresses.ts'
-
-test('only addresses of this computer and of private networks are served', () => {
-  const served = [
-    '127.3.2.1',
-    '::1',
-    '::ffff:10.0.0.1',
-    '192.168.1.2',
-    '169.254.0.1',
-    '172.16.0.1',
-    '172.31.9.9',
-    '100.64.0.1',
-    '100.127.0.1',
-    'FD00::1',
-    'fe80::1',
-  ]
-  const refused = [
-    '',
-    '8.8.8.8',
-    '::ffff:8.8.8.8',
-    '::10',
-    '172.15.0.1',
-    '172.32.0.1',
-    '100.63.0.1',
-    '100.128.0.1',
-    '192.169.0.1',
-    '101.0.0.1',
-    '2001:db8::1',
-  ]
-  assert.deepEqual([...served, ...refused].filter(isPrivateAddress), served)
-})
+import { isLocalRequest, lanAddresses } from './addresses.ts'
 
 test('a request is local by its address and by its host', () => {
   const cases: [remote: string, host: string | undefined, isLocal: boolean][] = [

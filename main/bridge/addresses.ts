@@ -1,16 +1,5 @@
 import { type Adapters, type LanAddress, networkAddresses } from '../util/networkAddresses.ts'
-
-const withoutMapping = (address: string) => address.replace(/^::ffff:/i, '')
-
-const isLoopback = (address: string): boolean => /^(127\.|::1$)/.test(withoutMapping(address))
-
-/** Of this computer, of a home or office network, or of a VPN overlay (100.64.0.0/10). */
-export function isPrivateAddress(address: string): boolean {
-  const plain = withoutMapping(address)
-  if (isLoopback(plain) || /^(10\.|192\.168\.|169\.254\.|f[cd]|fe80)/i.test(plain)) return true
-  const [first, second = Number.NaN] = plain.split('.').map(Number)
-  return (first === 172 && second >= 16 && second <= 31) || (first === 100 && second >= 64 && second <= 127)
-}
+import { isLoopback, isPrivateAddress } from '../util/privateAddress.ts'
 
 /** A page on a name that was rebound to this computer comes from loopback too, but sends that name as its host. */
 export const isLocalRequest = (remoteAddress: string, host = ''): boolean =>

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { isBearerOf } from '../util/bearer.ts'
-import { isLocalRequest, isPrivateAddress } from './addresses.ts'
+import { isPrivateAddress } from '../util/privateAddress.ts'
+import { isLocalRequest } from './addresses.ts'
 import { browserServer } from './browserServer.ts'
 import { answerEmpty } from './http.ts'
 import { serveMcp, sessionOf } from './mcp.ts'

@@ -8,7 +8,7 @@ import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { isScripted } from '../page/scriptedPages.ts'
 import { settings } from '../settings/settings.ts'
 import { getTabIDFromWebContents, listenerOf } from '../tabs/viewManager.ts'
-import { serviceAddress } from '../util/serviceAddress.ts'
+import { isSafeOnTheWay } from '../util/serviceAddress.ts'
 import { outwaitTyping } from '../windows/attention.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
 import { hostOfDocument, placeOfLogins } from './hosts.ts'
@@ -66,8 +66,7 @@ function askerOf({ page, frameURL, frameOrigin }: FrameSender): Asker | undefine
 }
 
 /** A login has no scheme, and anybody on the way can forge a host's http page. */
-const mayFillUnasked = ({ page, frameURL }: FrameSender) =>
-  serviceAddress(frameURL) !== undefined && !isScripted(page)
+const mayFillUnasked = ({ page, frameURL }: FrameSender) => isSafeOnTheWay(frameURL) && !isScripted(page)
 
 const logFailure = (error: unknown) =>
   console.error(`Failed to get password suggestions: ${(error as Error).message}`)

@@ -3,16 +3,16 @@ export const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 export const isThisComputer = (host: string): boolean =>
   LOCAL_HOSTS.includes(host) || host.endsWith('.localhost')
 
-/**
- * The address of a service that gets passwords or gives programs: the vault, the mail service, sync, updates. It is
- * reached in the clear only on this computer. Anything else gives nothing.
- */
-export function serviceAddress(address: unknown): URL | undefined {
-  if (typeof address !== 'string' || !URL.canParse(address)) return undefined
-  const url = new URL(address)
-  const isSafe = url.protocol === 'https:' || (url.protocol === 'http:' && isThisComputer(url.hostname))
-  return isSafe ? url : undefined
+/** Whether nobody on the way to an address can read what goes there, or answer in its place. */
+export function isSafeOnTheWay(address: string): boolean {
+  if (!URL.canParse(address)) return false
+  const { protocol, hostname } = new URL(address)
+  return protocol === 'https:' || (protocol === 'http:' && isThisComputer(hostname))
 }
+
+/** The address of a service that gets passwords or gives programs, such as the vault or the updates, if it is a safe one. */
+export const serviceAddress = (address: unknown): URL | undefined =>
+  typeof address === 'string' && isSafeOnTheWay(address) ? new URL(address) : undefined
 
 /** No service comes with the browser: a built-in address lies under ".invalid", and nothing is sent there. */
 export const isUnsetAddress = (url: URL): boolean => url.hostname.endsWith('.invalid')

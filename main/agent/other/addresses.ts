@@ -1,5 +1,6 @@
 import { hostOf } from '../../../ext/addresses.ts'
 import type { OtherConfig } from '../../../messages/agent.ts'
+import { isPrivateAddress } from '../../util/privateAddress.ts'
 
 /** An address that was copied with the ending of Ollama's OpenAI-compatible API still reaches its own. */
 const ollamaBase = (address: string) => address.replace(/\/+$/, '').replace(/\/(v1|api)$/, '')
@@ -21,18 +22,7 @@ export const isLocalHost = (host: string): boolean => /^(localhost|127(\.\d+){3}
 /** This computer or the user's own network, by the name alone. */
 function isPrivateHost(name: string): boolean {
   const host = name.toLowerCase().replace(/^\[(.*)\]$/, '$1')
-  // Four digits: "fc::1" is 00fc::1.
-  if (host.includes(':')) return /^(::1$|f[cd][\da-f]{2}:|fe80:)/.test(host)
-  if (!/^\d+(\.\d+){3}$/.test(host)) return /(^|\.)localhost$|\.local$/.test(host)
-  const [first, second = 0] = host.split('.').map(Number)
-  return (
-    first === 127 ||
-    first === 10 ||
-    (first === 192 && second === 168) ||
-    (first === 172 && second >= 16 && second <= 31) ||
-    (first === 169 && second === 254) ||
-    (first === 100 && second >= 64 && second <= 127)
-  )
+  return isPrivateAddress(host) || /(^|\.)localhost$|\.local$/.test(host)
 }
 
 /** Why Private mode forbids a server, if it does. */
