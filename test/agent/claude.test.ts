@@ -231,7 +231,8 @@ test('in Private mode nothing goes to Claude', async () => {
 test('what was said in a private tab goes to no model with a task elsewhere', async () => {
   browser.press('ctrl+shift+p')
   await browser.until(`${IS_EDITING} && document.querySelector('.tab-item.active .icon-tab-is-private')`)
-  await visit(browser, `${shop.address}/`)
+  // The address bar would complete that of the front page, if the agent has left it before it was remembered.
+  await visit(browser, `${shop.address}/search`)
   await runTask(browser, 'my secret')
   await runTask(browser, 'and more')
   assert.match(JSON.stringify(lastMessages()), /my secret/)
