@@ -20,12 +20,12 @@ import { onDialog, type ShownDialog } from '../page/pageDialogs.ts'
 import { getTabIDFromWebContents, getView } from '../tabs/viewManager.ts'
 import { messageOf } from '../util/errors.ts'
 import { recordings, replaying } from './activity.ts'
+import { PROGRESS_LIMIT } from './inPage.ts'
 import {
   findStep,
   isAnother,
   leavesText,
   OutcomeError,
-  PROGRESS_LIMIT,
   RecordingError,
   readAlerts,
   readDialogs,

@@ -1,43 +1,24 @@
-import { isWebAddress } from '../../ext/addresses.ts'
 import type { TypingFault } from '../../messages/agent.ts'
-import {
-  type PageDialog,
-  SKILL_PAGE_SCRIPT,
-  type SkillPageScript,
-  type SkillStep,
-  type SkillValues,
-  type StepTarget,
-  type TargetPlace,
-  type TypeStep,
-} from '../../messages/skills.ts'
+import type { PageDialog, SkillStep, SkillValues, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { PageCall } from '../agent/tools/pageCall.ts'
 import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
 import { followRequests, type OpenRequests } from '../page/openRequests.ts'
-import { callAgainInPage } from '../util/pageScript.ts'
 import { hasAskedForFiles } from '../windows/chooseFiles.ts'
+import { ask, FIND_PAUSE, findOnPage, LATE_PART, locate, placeNow, waitFor } from './inPage.ts'
 import { saysWhole } from './mentions.ts'
 import { askedName, goesOnFilling, isCut, lastText, laterSteps, leadsToSignIn, sendsLogin } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
 import { areSame, fingerprint } from './told.ts'
 
 const SETTLE_LIMIT = 8000
-const FIND_LIMIT = 8000
-const FIND_PAUSE = 400
-/** For an export or a build, as long as the page goes on telling how far it is. */
-export const PROGRESS_LIMIT = 60_000
-const PROGRESS_PAUSE = 2000
-/** A form or a notice may be drawn after the rest of its page. */
-const LATE_PART = 3000
 /** For the rest of an answer, as far as a script reads it. */
 const READ_TIME = 1000
 /** Many a page checks a text once nothing more is typed for a while. */
 const TYPING_PAUSE = 700
 /** For the page to show what it has made of a text. */
 const DRAWING_TIME = 100
-/** For what scrolling to an element sets off. */
-const SCROLL_PAUSE = 250
 
 /** What was recorded is not enough to repeat the step, whatever the page holds. */
 export class RecordingError extends Error {}
@@ -50,70 +31,6 @@ const TYPING_FAULTS: Record<TypingFault, string> = {
   'no-text': 'takes no text',
   'no-focus': 'did not keep the focus',
   refused: 'did not accept the text',
-}
-
-async function ask<Name extends keyof SkillPageScript>(
-  call: PageCall,
-  name: Name,
-  ...args: Parameters<SkillPageScript[Name]>
-): Promise<ReturnType<SkillPageScript[Name]>> {
-  const answer = await callAgainInPage(call, 'skills', `${SKILL_PAGE_SCRIPT}.${name}`, args)
-  return answer as ReturnType<SkillPageScript[Name]>
-}
-
-/** The browser's own pages are never a skill's, whatever they have in common with it. */
-const locate = async (call: PageCall, target: StepTarget) =>
-  isWebAddress(call.page.url) ? ask(call, 'locate', target).catch(swallow) : undefined
-
-/** Looks again and again until the page has what is looked for. */
-async function waitFor<Found>(
-  call: PageCall,
-  look: () => Promise<Found | undefined>,
-): Promise<Found | undefined> {
-  for (const begin = Date.now(); ; ) {
-    const found = await look()
-    if (found) return found
-    const waited = Date.now() - begin
-    const isLong = waited > FIND_LIMIT
-    if (isLong && (waited > PROGRESS_LIMIT || !(await ask(call, 'hasChanged').catch(swallow))))
-      return undefined
-    await call.sleep(isLong ? PROGRESS_PAUSE : FIND_PAUSE)
-  }
-}
-
-const notFound = (target: StepTarget) =>
-  new Error(`could not find ${describeTarget(target)}${besideWhat(target)} on the page`)
-
-/** Waits for an element, and gives its place once it has come to rest. */
-async function findOnPage(
-  call: PageCall,
-  target: StepTarget,
-  isReady = (_place: TargetPlace) => true,
-): Promise<TargetPlace> {
-  let pointedAt = ''
-  const found = await waitFor(call, async () => {
-    if (!(await locate(call, target))) {
-      // Some menus, and the buttons of some rows, are there only under the mouse.
-      const around = await ask(call, 'locateHidden', target).catch(swallow)
-      const isNew = around && JSON.stringify(around) !== pointedAt
-      pointedAt = JSON.stringify(around)
-      if (isNew) await call.pointAt(async () => around)
-      return undefined
-    }
-    await call.sleep(SCROLL_PAUSE)
-    // One that has gone meanwhile has left its place to something else.
-    const place = await locate(call, target)
-    return place && isReady(place) ? place : undefined
-  })
-  if (found) return found
-  throw notFound(target)
-}
-
-/** For what was found a moment ago. */
-async function placeNow(call: PageCall, target: StepTarget): Promise<TargetPlace> {
-  const place = await locate(call, target)
-  if (place) return place
-  throw notFound(target)
 }
 
 /** A choice can have left no step, as in a calendar that a script draws. Its form would be sent without it. */
