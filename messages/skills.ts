@@ -67,6 +67,16 @@ export interface Peers {
   isFruitless: boolean
 }
 
+/** Where the texts about a thing have said a value that is asked at each run. */
+export interface SaidPlace {
+  /** The value's. */
+  name: string
+  kind: number
+  /** In which of that kind, and behind which words. Of those there are only traces. */
+  lines: number[]
+  behind: string[]
+}
+
 /** What a page says as something is done there. No skill keeps it. */
 export interface PageTexts {
   /** All of it, before a text is typed. */
@@ -132,12 +142,11 @@ export type SkillStep = (
   lookups?: string[]
   /** What stood in one list with that thing; once the skill is saved, traces of that. */
   peers?: Peers
-  /**
-   * The texts that tell whom or what that thing is about, the surest first; once the skill is saved, only the names of the asked
-   * values that each of them said.
-   */
+  /** The kinds of texts that tell whom or what that thing is about, the surest first. No skill keeps them. */
   about?: string[][]
-  /** Which of the texts about that thing had come since the last one was typed: with nobody found, it stays as it was. */
+  /** Where those said what was asked for. */
+  saidAt?: SaidPlace[]
+  /** Which kind of them had come since the last text was typed: with nobody found, it stays as it was. */
   news?: number
 }
 

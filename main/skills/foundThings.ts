@@ -1,12 +1,10 @@
 import { namesDay } from '../../ext/passingTexts.ts'
 import { ANYTHING, type SkillStep } from '../../messages/skills.ts'
-import { MIN_LENGTH, numbersIn, saysWhole } from './mentions.ts'
-import { isSearch, THING_NUMBER } from './ownThings.ts'
-import { askedName, fieldName } from './steps.ts'
-import { type AskedValues, fingerprint } from './told.ts'
+import { THING_NUMBER } from './ownThings.ts'
+import type { AskedValues } from './told.ts'
 
 /** "{Text:2}" is a line of such a value. */
-const saysAsked = (text: string | undefined, names: readonly string[]) =>
+export const saysAsked = (text: string | undefined, names: readonly string[]) =>
   names.some(name => text?.includes(`{${name}}`) || text?.includes(`{${name}:`))
 
 /** Whether a text names a thing by nothing but what is asked at each run: "Anna Berg", "#1043" or "Invoice 1043". */
@@ -77,52 +75,4 @@ export function withAskedHeading(step: SkillStep, asked: AskedValues): SkillStep
   const { href: _href, thing: _thing, spot, ...kept } = el
   const isInSpot = el.row !== undefined && spot !== undefined && spot !== 'first'
   return { ...step, el: { ...kept, heading, ...(isInSpot && { spot }) } }
-}
-
-/** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */
-const isLookup = (step: SkillStep, value: string) =>
-  'el' in step &&
-  (isSearch(step.el) ||
-    value.includes('@') ||
-    (numbersIn(value).length > 0 && (value.match(/\p{L}+/gu) ?? []).length < 2))
-
-/** "Go to staff number" shows one row of many, and may leave no mark there. */
-const POINTS = /\b(?:go|jump|skip|scroll) to\b|\bgehe? zu\b|\baller à|\bir a\b|\bvai a\b|\bga naar\b/i
-
-/** Notes of each thing by which asked texts it may have been found, unless it says them. */
-export function traceFinders() {
-  let asked: { name: string; value: string; isLookup: boolean; isPointer: boolean }[] = []
-  return (step: SkillStep, value: string): SkillStep => {
-    const { peers, about = [], news, ...kept } = step
-    if (kept.t === 'navigate') asked = []
-    const finders = asked
-    const name = askedName(kept)
-    if (name && value && 'el' in kept) {
-      const isPointer = POINTS.test(fieldName(kept.el))
-      asked = [...asked, { name, value, isLookup: isLookup(kept, value), isPointer }]
-    }
-    if (finders.length === 0 || !('el' in kept)) return kept
-    const own = Object.values({ ...kept.el, group: '' }).join('\n')
-    const sought = finders.filter(each => each.isLookup)
-    const lookups = sought.map(each => each.name)
-    const isUnderTitle = lookups.length > 0 && kept.el.group !== undefined
-    const names = finders.map(each => each.name)
-    if (saysAsked(own, names) || !(peers || isUnderTitle || news !== undefined)) return kept
-    const isPointedAt = finders.at(-1)!.isPointer && kept.el.row !== undefined
-    const saidBy = (lines: readonly string[]) =>
-      sought
-        .filter(({ value }) => value.length >= MIN_LENGTH && lines.some(line => saysWhole(line, value)))
-        .map(({ name }) => name)
-    const said = about.map(saidBy)
-    return {
-      ...kept,
-      foundBy: Object.fromEntries(finders.map(each => [each.name, fingerprint(each.value)])),
-      ...(said.some(its => its.length > 0) && { about: said }),
-      ...(news !== undefined && { news }),
-      ...(lookups.length > 0 && { lookups }),
-      ...(peers && {
-        peers: { ...peers, names: peers.names.map(fingerprint), isMarked: peers.isMarked || isPointedAt },
-      }),
-    }
-  }
 }

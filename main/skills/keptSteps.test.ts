@@ -245,7 +245,7 @@ test('a thing that an asked text may have found is noted with it, unless it says
   }
 })
 
-test('of the texts about a thing is kept only which of them named what was searched for', () => {
+test('of the texts about a thing is kept only where they named what was searched for', () => {
   const peers = { list: '', names: [], isMarked: false, isOnly: true, isFruitless: false }
   const cases: [value: string, line: string, isNamed: boolean][] = [
     ['ann@shop.test', 'mail: ann@shop.test.', true],
@@ -265,7 +265,9 @@ test('of the texts about a thing is kept only which of them named what was searc
     }
     const steps = [{ t: 'type', el, value }, click]
     const [, kept] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Who'][index] })))
-    assert.deepEqual(kept?.about, isNamed ? [[], [], ['Who']] : undefined, line)
+    const { about, saidAt } = kept!
+    assert.equal(about, undefined)
+    assert.deepEqual(saidAt && [saidAt[0]?.name, saidAt[0]?.kind], isNamed ? ['Who', 2] : undefined, line)
   }
 })
 

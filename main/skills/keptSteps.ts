@@ -1,9 +1,10 @@
 import { isRecord } from '../../messages/define.ts'
 import { NEW_NUMBER, type SkillStep } from '../../messages/skills.ts'
-import { traceFinders, withAskedHeading, withAskedLine, withNameOfRow } from './foundThings.ts'
+import { withAskedHeading, withAskedLine, withNameOfRow } from './foundThings.ts'
 import { MIN_LENGTH, readAsked, withMentions } from './mentions.ts'
 import { goesOnFrom, withoutParts, withoutValue } from './namedValues.ts'
 import { leaveOwnThings } from './ownThings.ts'
+import { traceFinders } from './searchHits.ts'
 import { askedName, cleanStep, linesOfValue, TYPED_LENGTH, textOf, withoutCodes, withTexts } from './steps.ts'
 import { fingerprint, traceAnswers, traceOf } from './told.ts'
 

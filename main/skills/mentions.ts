@@ -32,17 +32,24 @@ export function readAsked(steps: readonly (SkillStep & { recorded: string })[]):
   })
 }
 
+const NUMBER = /\d(?:[\d.,\s/-]*\d)?/g
+const digitsOf = (number: string) => number.replace(/\D/g, '')
+
 /** "1,250" is 1250. A shorter number is that of many a thing. */
 export const numbersIn = (text: string): string[] =>
-  (text.match(/\d(?:[\d.,\s/-]*\d)?/g) ?? [])
-    .map(number => number.replace(/\D/g, ''))
-    .filter(({ length }) => length >= MIN_LENGTH)
+  (text.match(NUMBER) ?? []).map(digitsOf).filter(({ length }) => length >= MIN_LENGTH)
 
-/** Whether a line says a value as a whole. "jo.ann@shop.test" is not Ann's, and 1550 is not 155. */
-export function saysWhole(line: string, value: string): boolean {
+/** What stands before a value that a line says as a whole. "jo.ann@shop.test" is not Ann's, and 1550 is not 155. */
+export function textBefore(line: string, value: string): string | undefined {
   const whole = `(?<!\\p{L}[-._+]?|\\d[.,]?)${literal(value)}(?![-._+,]?[\\p{L}\\d])`
-  return value !== '' && (new RegExp(whole, 'iu').test(line) || numbersIn(line).includes(value))
+  const at = value === '' ? -1 : line.search(new RegExp(whole, 'iu'))
+  if (at >= 0) return line.slice(0, at)
+  const number =
+    value.length >= MIN_LENGTH && [...line.matchAll(NUMBER)].find(([its]) => digitsOf(its) === value)
+  return number ? line.slice(0, number.index) : undefined
 }
+
+export const saysWhole = (line: string, value: string): boolean => textBefore(line, value) !== undefined
 
 /**
  * By these a text can speak of it: "Hi Anna" to "anna.berg@shop.test", or to Anna Berg. No word of "Lamp in the hall is

@@ -19,7 +19,7 @@ import { isOfScript, onDialog } from '../page/pageDialogs.ts'
 import { callInPage } from '../util/pageScript.ts'
 import { type Recording, recordings } from './activity.ts'
 import { PROGRESS_LIMIT } from './inPage.ts'
-import { saysWhole } from './mentions.ts'
+import { kindOfNews } from './searchHits.ts'
 import { addStep, cleanStep, fieldName, lastText, noteAnswer, withoutToday } from './steps.ts'
 import { describeStep, reviewEntry } from './texts.ts'
 import { isUnfinished } from './told.ts'
@@ -107,12 +107,9 @@ export function startRecording(window: NativeWindow): void {
 /** The last text that was typed in each page, and what that said before. */
 const lastTyped = new WeakMap<PageView, { text: string; said: string }>()
 
-/** Notes what that text has brought. A line that only repeats it does not tell that anything was found. */
 function followText(page: PageView, step: SkillStep, said: unknown): void {
-  const typed = lastTyped.get(page)
-  const isNew = (line: string) => typed && !typed.said.includes(line) && !saysWhole(line, typed.text)
-  const news = step.about?.findIndex(lines => lines.some(isNew)) ?? -1
-  if (news >= 0) step.news = news
+  const news = kindOfNews(step.about, lastTyped.get(page))
+  if (news !== undefined) step.news = news
   if (step.t === 'type' && typeof said === 'string') lastTyped.set(page, { text: step.value ?? '', said })
 }
 

@@ -1,11 +1,5 @@
 import { isRecord } from '../../messages/define.ts'
-import {
-  ANYTHING,
-  type PageDialog,
-  type Skill,
-  type SkillStep,
-  type SkillValues,
-} from '../../messages/skills.ts'
+import type { PageDialog, Skill, SkillStep, SkillValues } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
@@ -23,7 +17,6 @@ import { recordings, replaying } from './activity.ts'
 import { PROGRESS_LIMIT } from './inPage.ts'
 import {
   findStep,
-  isAnother,
   leavesText,
   OutcomeError,
   RecordingError,
@@ -33,8 +26,9 @@ import {
   settledAfter,
   toldBeside,
 } from './runStep.ts'
+import { ofToday } from './searchHits.ts'
 import { announceSkills, skills } from './skillList.ts'
-import { askedNames, goesOnFilling, mayDecline, withToday, withValues } from './steps.ts'
+import { askedNames, goesOnFilling, mayDecline, withToday } from './steps.ts'
 import { handoffPrompt, numberedStep, type StepFailure } from './texts.ts'
 import { isUnfinished, Told } from './told.ts'
 
@@ -207,20 +201,6 @@ export const asValues = (sent: unknown): SkillValues =>
 export function missingValues({ steps }: Skill, params: SkillValues): string | undefined {
   const missing = askedNames(steps).filter(name => !Object.hasOwn(params, name))
   return missing.length > 0 ? `This skill needs values for: ${missing.join(', ')}` : undefined
-}
-
-/** Under the name of another customer stand the same buttons. Only a title that has said what is asked for must do so again. */
-function ofToday(step: SkillStep, params: SkillValues): SkillStep {
-  const { foundBy = {}, lookups = [] } = step
-  const isRenamed = lookups.some(name => isAnother({ [name]: foundBy[name] ?? '' }, params))
-  if (!('el' in step) || !isRenamed) return withValues(step, params)
-  const { group = '', ...el } = step.el
-  const titles = group
-    .split('\n')
-    .filter(line => Object.keys(foundBy).some(name => line.includes(`{${name}}`)))
-    .map(line => line.replace(/\}.+/, `}${ANYTHING}`))
-  const today = { ...el, ...(titles.length > 0 && { group: titles.join('\n') }) }
-  return withValues({ ...step, el: today }, params)
 }
 
 async function runSteps(

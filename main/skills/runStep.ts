@@ -1,16 +1,15 @@
 import type { TypingFault } from '../../messages/agent.ts'
 import type { PageDialog, SkillStep, SkillValues, StepTarget, TypeStep } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
-import type { PageView } from '../../platform/pages/pageView.ts'
 import type { PageCall } from '../agent/tools/pageCall.ts'
 import { fillSavedLogin, LOGIN_FILLED } from '../agent/tools/passwordTools.ts'
 import { followRequests, type OpenRequests } from '../page/openRequests.ts'
 import { hasAskedForFiles } from '../windows/chooseFiles.ts'
-import { ask, FIND_PAUSE, findOnPage, LATE_PART, locate, placeNow, waitFor } from './inPage.ts'
-import { saysWhole } from './mentions.ts'
+import { ask, findOnPage, LATE_PART, locate, placeNow, waitFor } from './inPage.ts'
+import { isSameThing, noteBefore } from './sameThing.ts'
 import { askedName, goesOnFilling, isCut, lastText, laterSteps, leadsToSignIn, sendsLogin } from './steps.ts'
 import { besideWhat, describeTarget } from './texts.ts'
-import { areSame, fingerprint } from './told.ts'
+import { fingerprint, isAnother } from './told.ts'
 
 const SETTLE_LIMIT = 8000
 /** For the rest of an answer, as far as a script reads it. */
@@ -71,67 +70,16 @@ const takesWhole = (call: PageCall, text: string, over: string) =>
     return held === null || held === text || fingerprint(held.trim() && held) === over || undefined
   })
 
-/** Whether anything else is asked for today than at the recording. */
-export const isAnother = (traces: Record<string, string> = {}, params: SkillValues) =>
-  Object.entries(traces).some(([name, trace]) => fingerprint(params[name] ?? '') !== trace)
-
-/** What told whom the next step is about before the last text was typed, if that was there. */
-const aboutBefore = new WeakMap<PageView, readonly string[]>()
-
-async function readAbout(call: PageCall, step: SkillStep): Promise<string[][]> {
-  const isThere = 'el' in step && (await locate(call, step.el))
-  return (isThere && (await ask(call, 'about').catch(swallow))) || []
-}
-
-/** A title that says what is asked for comes only with the search. */
-const beforeSearch = (step: SkillStep): SkillStep =>
-  'el' in step && step.lookups ? { ...step, el: { ...step.el, group: '' } } : step
-
-/** Whether another thing has come in place of the one that was there. A title can repeat what was searched for in vain. */
-function isAnotherThing(
-  before: readonly string[],
-  now: readonly string[],
-  asked: readonly string[],
-): boolean {
-  const isNew = (line: string) => !before.includes(line)
-  const isRepeated = (line: string) => asked.some(value => saysWhole(line, value))
-  // "No results" can stand among the titles, too.
-  const isGone = before.some(line => !now.includes(line))
-  return isGone && now.some(line => isNew(line) && (now.every(isNew) || !isRepeated(line)))
-}
-
-/**
- * A search that finds nobody leaves the customer that was open, and another one finds "joann@shop.test" for "ann@shop.test". It
- * may also be still on its way.
- */
-async function isFound(call: PageCall, step: SkillStep, params: SkillValues): Promise<boolean> {
-  const { about: said = [], news, foundBy = {} } = step
-  const before = news === undefined ? [] : (aboutBefore.get(call.page) ?? [])
-  if (before.length === 0 && said.length === 0) return true
-  const todays = (name: string) => params[name]?.trim() ?? ''
-  const asked = Object.keys(foundBy).map(todays)
-  for (const begin = Date.now(); Date.now() - begin <= LATE_PART; await call.sleep(FIND_PAUSE)) {
-    const about = await readAbout(call, step)
-    const saysToday = (name: string, at: number) => about[at]?.some(line => saysWhole(line, todays(name)))
-    const isSaid = said.every((names, at) => names.every(name => saysToday(name, at)))
-    if (isSaid && (before.length === 0 || isAnotherThing(before, about[news!] ?? [], asked))) return true
-  }
-  return false
-}
-
-/** The page's own controls stay where they are, whatever is asked for. What was found by it does not. */
 async function requireSameThing(
   call: PageCall,
   step: SkillStep & { el: StepTarget },
   params: SkillValues,
 ): Promise<void> {
-  const { el, foundBy, peers } = step
-  if (!isAnother(foundBy, params)) return
-  const now = peers && (await ask(call, 'peers', el).catch(swallow))
-  if ((peers && !(now && areSame(peers, now))) || !(await isFound(call, step, params)))
-    throw new RecordingError(
-      `${describeTarget(el)}${besideWhat(el)} may be what a search had found at the recording, and today something else is asked for`,
-    )
+  if (await isSameThing(call, step, params)) return
+  const what = `${describeTarget(step.el)}${besideWhat(step.el)}`
+  throw new RecordingError(
+    `${what} may be what a search had found at the recording, and today something else is asked for`,
+  )
 }
 
 function textOf(step: TypeStep, params: SkillValues): string {
@@ -151,9 +99,7 @@ async function type(
   const text = textOf(step, params)
   const { isCovered, besidePassword } = await findOnPage(call, step.el)
   await requireSameThing(call, step, params)
-  const found = later.find(({ news, foundBy }) => news !== undefined && isAnother(foundBy, params))
-  aboutBefore.set(call.page, (found && (await readAbout(call, beforeSearch(found)))[found.news!]) ?? [])
-  if (found) await placeNow(call, step.el)
+  if (await noteBefore(call, later, params)) await placeNow(call, step.el)
   // "Email" is a field of many a login, too, and the browser has filled in the password there.
   if (besidePassword && !(step.besidePassword ?? later.some(({ t }) => t === 'login')))
     throw new Error(`the site asks for a password beside ${describeTarget(step.el)}`)

@@ -42,6 +42,10 @@ function lastingWords(text: string): string[] {
 export const fingerprint = (text: string): string =>
   createHash('sha256').update(text).digest('base64url').slice(0, 16)
 
+/** Whether anything else is asked for today than at the recording. */
+export const isAnother = (traces: Record<string, string> = {}, params: SkillValues): boolean =>
+  Object.entries(traces).some(([name, trace]) => fingerprint(params[name] ?? '') !== trace)
+
 /** Whether a list is that of the recording, if with a thing more or less. `before` has only traces of its names. */
 export function areSame(before: Peers, now: Peers): boolean {
   const known = [...new Set(before.names)]

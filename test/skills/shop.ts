@@ -69,13 +69,13 @@ function pages(layout: Shop['layout']): Record<string, string> {
         }
         document.querySelector('button').onclick = () => fetch('/blocked?' + title.innerText)
       </script>`,
-    '/clients': `<input aria-label="Mail"><h1>Search: cy@shop.test</h1><section><h2>Cy</h2><p>cy@shop.test</p><button>Block</button></section>
+    '/clients': `<input aria-label="Mail"><h1>Search: cy@shop.test</h1><section><h2>Cy</h2><p>cy@shop.test</p><p>Bills: cy@bank.test</p><button>Block</button></section>
       <script>
-        const [search, name, mail] = document.querySelectorAll('h1, h2, p')
+        const [search, name, mail, bills] = document.querySelectorAll('h1, h2, p')
         document.querySelector('input').onchange = ({ target }) => {
           search.innerText = 'Search: ' + target.value
-          const found = ['bob@shop.test', 'joann@shop.test', 'dora@shop.test'].find(each => each.includes(target.value))
-          if (found) [name.innerText, mail.innerText] = [found.split('@')[0], found]
+          const found = ['bob', 'joann', 'dora'].find(each => each.endsWith(target.value.split('@')[0]))
+          if (found) [name.innerText, mail.innerText, bills.innerText] = [found, found + '@shop.test', 'Bills: ' + found + '@bank.test']
         }
         document.querySelector('button').onclick = () => fetch('/blocked?' + name.innerText)
       </script>`,

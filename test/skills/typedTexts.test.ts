@@ -58,7 +58,7 @@ test('the customer that was open stays alone when nobody is found for what is as
   assert.deepEqual(shop.requests, ['GET /desk'])
 })
 
-test('nobody is taken for the one who is asked for because a title repeats the search, or an address is alike', async () => {
+test('nobody is taken for the one who is asked for because a title repeats the search, or an address is alike or for something else', async () => {
   const page = await beginRecording('/clients')
   await typeInto(page, 'input', 'bob@shop.test')
   browser.press('Tab')
@@ -69,7 +69,7 @@ test('nobody is taken for the one who is asked for because a title repeats the s
   await run('Ban', { Mail: 'dora@shop.test' })
   await says('action: Skill "Ban": done')
   await becomes(() => shop.requests, ['GET /clients', 'GET /blocked?dora'])
-  for (const missing of ['eve@shop.test', 'ann@shop.test']) {
+  for (const missing of ['eve@shop.test', 'ann@shop.test', 'dora@bank.test']) {
     claude.plan = [{ text: `No ${missing}?` }]
     await run('Ban', { Mail: missing })
     await says(`assistant: No ${missing}?`)

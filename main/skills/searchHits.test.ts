@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { SkillStep } from '../../messages/skills.ts'
+import { keptSteps } from './keptSteps.ts'
+import { isAskedFor, kindOfNews } from './searchHits.ts'
+
+const el = { tag: 'input', label: 'Number' }
+
+test('whom a search has found is the one who is asked for if the page says so where it did at the recording', () => {
+  const cases: [recorded: string, value: string, now: string, asked: string, isHit: boolean][] = [
+    ['lamp|order|1041|total|89', '1041', 'chair|order|1042|total|155', '1042', true],
+    ['lamp|order|1041|total|89', '1041', 'chair|order|1042|total|155', '155', false],
+    ['lamp|order|1041|total|89', '1041', 'chair|gift|order|1042|total|155', '1042', true],
+    ['order no. 1041, total 89', '1041', 'order no. 1042, total 155', '1042', true],
+    ['order no. 1041, total 89', '1041', 'order no. 1042, total 155', '155', false],
+    ['paid €1,041', '1041', 'paid €1,550', '1550', true],
+    ['mail: ann@shop.test', 'ann@shop.test', 'vip|mail: bob@shop.test', 'bob@shop.test', true],
+    ['ann berg (4711)', '4711', 'bob stone (4712)', '4712', true],
+    ['ann berg|ann@shop.test', 'ann@shop.test', 'bob stone|bob@shop.test', 'bob@shop.test', true],
+    ['ann berg|ann@shop.test', 'ann@shop.test', 'joann fox|joann@shop.test', 'ann@shop.test', false],
+    ['lamp|1041|total|89', '1041', 'chair|1042|total|155', '155', false],
+    ['1041|89', '1041', '1042|155', '155', false],
+  ]
+  for (const [recorded, value, now, asked, isHit] of cases) {
+    const about = [recorded.split('|')]
+    const search = { step: { t: 'type', el, value }, askFor: 'Number' }
+    const click = { step: { t: 'click', el: { tag: 'button', text: 'Refund' }, about, news: 0 } }
+    const [, kept] = keptSteps([search, { ...click, askFor: undefined }])
+    assert.equal(isAskedFor(kept!, [], [now.split('|')], { Number: asked }), isHit, `${now}: ${asked}`)
+  }
+})
+
+test('a search that finds nobody leaves who was there, whatever the page says of it', () => {
+  const cases: [before: string, now: string, isHit: boolean][] = [
+    ['cy', 'bob', true],
+    ['cy', 'cy', false],
+    ['cy', 'cy|no results', false],
+    ['cy (4713)', 'bob (4712)', true],
+    ['cy|search: 4713', 'bob|search: 4712', true],
+    ['cy|search: 4713', 'cy|search: 4712', false],
+    ['cy', '', false],
+    ['', 'bob', true],
+  ]
+  const step: SkillStep = { t: 'click', el, news: 0, foundBy: { Number: '' } }
+  const linesOf = (text: string) => text.split('|').filter(Boolean)
+  for (const [before, now, isHit] of cases)
+    assert.equal(
+      isAskedFor(step, [linesOf(before)], [linesOf(now)], { Number: '4712' }),
+      isHit,
+      `${before} ${now}`,
+    )
+  // Older skills don't know where the page said it.
+  assert.equal(isAskedFor({ ...step, about: [['Number']] }, [], [['bob (4712)']], { Number: '4712' }), false)
+})
+
+test('a search has brought what the page did not say before, but for the text itself', () => {
+  const search = { text: '4711', said: 'seen last: cy' }
+  const cases: [about: string[][], kind: number | undefined][] = [
+    [[['cy'], [], ['ann']], 2],
+    [[['ann'], [], ['ann']], 0],
+    [[['cy', 'search: 4711']], undefined],
+  ]
+  for (const [about, kind] of cases) assert.equal(kindOfNews(about, search), kind)
+  assert.equal(kindOfNews([['ann']], undefined), undefined)
+})
