@@ -107,8 +107,8 @@ export function passwordFill(): void {
   rememberPasswordFields()
   generateOnRequest()
   corvellaPage.on('password-autofill-shortcut', requestAutofill)
-  // Other documents would get no answer.
-  if (!/^https?:$/.test(location.protocol) || corvellaPage.isInternal) return
+  // Other documents would get no answer. But a page can still take over an empty one's window.
+  if (!/^(?:https?|about):$/.test(location.protocol) || corvellaPage.isInternal) return
 
   corvellaPage.on('password-autofill-match', ({ credentials, hostname, auto }) => {
     if (hostname !== location.hostname) throw new Error('password origin must match current page origin')
@@ -125,5 +125,5 @@ export function passwordFill(): void {
   watchSubmissions()
   followSteps()
 
-  whenLoaded(() => corvellaPage.send('password-autofill-check'))
+  whenLoaded(() => location.protocol !== 'about:' && corvellaPage.send('password-autofill-check'))
 }

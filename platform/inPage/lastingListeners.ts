@@ -21,5 +21,9 @@ export function keepListeners(): void {
   const renew = () => {
     for (const listening of kept) add(...listening)
   }
-  new MutationObserver(renew).observe(document, { childList: true })
+  const observer = new MutationObserver(renew)
+  const watch = () => observer.observe(document, { childList: true })
+  watch()
+  // A frame's page can take over the window of the empty document before it.
+  window.addEventListener('load', watch)
 }

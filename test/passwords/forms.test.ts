@@ -174,6 +174,8 @@ const PAGES: Record<string, string> = {
   ...Object.fromEntries(Object.entries(SENT).map(([name, [page]]) => [name, page])),
   'below a closed panel': `<div hidden>${inForm(SIGN_IN + BUTTON)}</div>${inForm(SIGN_IN + BUTTON)}`,
   'below a card': inForm(CARD + BUTTON) + inForm(SIGN_IN + BUTTON),
+  'in a frame that the page has looked into early':
+    '<iframe src="login"></iframe><script>frames[0].document</script>',
   'by script': BY_SCRIPT,
   encrypts: inForm(ENCRYPTS),
   codes: inForm(CODES + BUTTON),
@@ -341,6 +343,11 @@ test('a saved login goes into the form for signing in', async () => {
   }
   for (const [name, values] of Object.entries(filled))
     await holds(await visit(browser, address('filled', name)), ...values)
+  const page = await visit(browser, address('filled', 'in a frame that the page has looked into early'))
+  await becomes(
+    () => page.evaluate('[...frames[0].document.forms[0].elements].map(field => field.value)'),
+    ['ada', 'adas', ''],
+  )
 })
 
 test('a password that is changed belongs to the one login that had it, unless another is named', async () => {

@@ -7,6 +7,13 @@ import { becomes } from '../support/wait.ts'
 
 const FILLING = 'style="position: fixed; inset: 0; width: 100%; height: 100%"'
 
+const WRITES = `function write() {
+    const { contentDocument } = document.querySelector('iframe')
+    contentDocument.open()
+    contentDocument.write('<body contenteditable style="height: 100vh">')
+    contentDocument.close()
+  }`
+
 const pages = {
   book: `<p>${'Once upon a time there was a browser. '.repeat(30)}`.repeat(80),
   story: '<p>Once upon a time</p><div style="height: 5000px"></div>',
@@ -17,12 +24,11 @@ const pages = {
     <script>onmessage = ({ data }) => { globalThis.heard = data }</script>`,
   form: `<textarea ${FILLING} onfocus="top.postMessage('focus', '*')" oninput="top.postMessage(value, '*')"></textarea>
     <script>top.postMessage('loaded', '*')</script>`,
-  // Many editors are like this: a frame that a script has written.
-  editor: `<iframe ${FILLING}></iframe><script>
-    const { contentDocument } = document.querySelector('iframe')
-    contentDocument.open()
-    contentDocument.write('<body contenteditable style="height: 100vh">')
-    contentDocument.close()
+  // Many editors are like this: a frame that a script has written, some in place of a page that was there.
+  editor: `<iframe ${FILLING}></iframe><script>${WRITES} write()</script>`,
+  oldEditor: `<iframe src="story" ${FILLING}></iframe><script>${WRITES}
+    frames[0].document
+    frames[0].addEventListener('load', write)
   </script>`,
   drawing: `<p ${FILLING}><script>onpointerdown = () => { onbeforeunload = event => event.preventDefault() }</script>`,
   order: '<form method="post" action="receipt"><button>Pay</button></form>',
@@ -91,12 +97,15 @@ test("tabs sleep when the user asks for it, but for those that hold something ty
   await letter.until(`heard === 'focus'`)
   browser.type('hello')
   await letter.until(`heard === 'hello'`)
-  await open('editor')
-  const editor = await browser.findPage('/editor')
-  await editor.click('iframe')
-  await editor.until('contentDocument.hasFocus()')
-  browser.type('hello')
-  await editor.until(`contentDocument.body.textContent === 'hello'`)
+  for (const name of ['editor', 'oldEditor']) {
+    await open(name)
+    const editor = await browser.findPage(`/${name}`)
+    await editor.until(`frames[0].document.body?.isContentEditable`)
+    await editor.click('iframe')
+    await editor.until('frames[0].document.hasFocus()')
+    browser.type('hello')
+    await editor.until(`frames[0].document.body.textContent === 'hello'`)
+  }
   await open('drawing')
   await (await browser.findPage('/drawing')).click('p')
   await open('order')
@@ -106,7 +115,7 @@ test("tabs sleep when the user asks for it, but for those that hold something ty
 
   assert.equal(
     await putOthersToSleep(),
-    'Put 2 tabs to sleep (4 kept awake: unsaved input x3, shows a form result).',
+    'Put 2 tabs to sleep (5 kept awake: unsaved input x4, shows a form result).',
   )
   const asleep = await Promise.all(
     ['story', 'choice', 'letter', 'editor', 'drawing', 'receipt', 'last'].map(isAsleep),
@@ -145,7 +154,7 @@ test('a tab that another window shows stays awake', async () => {
   await browser.until(`document.body.classList.contains('focused')`)
   assert.equal(
     await putOthersToSleep(),
-    'Put 1 tab to sleep (4 kept awake: unsaved input x3, shows a form result).',
+    'Put 1 tab to sleep (5 kept awake: unsaved input x4, shows a form result).',
   )
   await (await browser.findPage('/shown')).until('true')
 })
