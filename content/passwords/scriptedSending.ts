@@ -12,6 +12,8 @@ const GIVES_UP = new RegExp(
   [
     '^(?:[x×✕✖]$|(?:cancel|close|dismiss|back|forgot|not now|skip',
     '(?:continue|(?:sign|log) in) with (?!e-?mail|password|user|your)',
+    // "Sign in with email link", "Send me a code"
+    '(?:.* with|e-?mail|get|send|text|use) (?:.* )?(?:link|code)',
     'abbrechen|schließen|zurück|passwort vergessen|annuler|fermer|cancelar|cerrar|fechar|annulla|chiudi)\\b)',
   ].join('|'),
   'i',

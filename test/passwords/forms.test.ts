@@ -152,6 +152,10 @@ const REFUSED: Record<
   ],
   'lets its form fade away': ['send.onclick = refuse; shut.onclick = fade', '#shut'],
   'closes its form at a click beside it': ['send.onclick = refuse; outcome.onclick = fade', '#outcome'],
+  'sends a link in place of the password': [
+    `send.onclick = refuse; shut.textContent = 'Sign in with email link'; shut.onclick = () => ask().then(close)`,
+    '#shut',
+  ],
   'builds its form anew': [
     `send.onclick = () => { const html = box.outerHTML; close()
       ask().then(() => document.body.insertAdjacentHTML('afterbegin', html)).then(end) }`,
