@@ -190,13 +190,30 @@ export function getNameSentWith(
   return others.length === 0 ? name : undefined
 }
 
+const isOld = (input: HTMLInputElement) =>
+  isMarked(input, 'current-password') || isCalled(input, /(?<![a-z])old|current/)
+
+/** The repetition can have any name. It comes next, for the same account, and is as much called a password. */
+function getNextAlike(
+  primary: HTMLInputElement,
+  inputs: readonly HTMLInputElement[],
+): HTMLInputElement | undefined {
+  const next = inputs.slice(inputs.indexOf(primary) + 1).find(input => isPassword(input) && isSeen(input))
+  if (!next || isOld(primary) || isOld(next) || isNamedPassword(next) !== isNamedPassword(primary))
+    return undefined
+  const usernameOf = usernamesAmong(inputs)
+  return usernameOf(next) === usernameOf(primary) ? next : undefined
+}
+
 export function getPasswordConfirmationField(primary: HTMLInputElement): HTMLInputElement | undefined {
   const inputs = inputsBeside(primary)
-  const marked = inputs.filter(isNewPassword)
-  const isConfirmation = (input: HTMLInputElement) =>
-    isPassword(input) && checkAttributes(input, /confirm|retype|repeat/)
-  const candidates = marked.length > 0 ? marked : [inputs.find(isConfirmation)]
-  return candidates.find(field => field !== primary)
+  // "Confirm with your current password" asks for another one.
+  const others = inputs.filter(input => input !== primary && !isOld(input))
+  return (
+    others.find(isNewPassword) ??
+    others.find(input => isPassword(input) && isCalled(input, /confirm|retype|repeat/)) ??
+    getNextAlike(primary, inputs)
+  )
 }
 
 function getNewPassword(passwords: readonly HTMLInputElement[]) {
@@ -212,8 +229,6 @@ function getNewPassword(passwords: readonly HTMLInputElement[]) {
 
 /** Of the passwords that a form sends, the one that opens the account from then on. */
 export function getLastingPassword(passwords: readonly HTMLInputElement[]): HTMLInputElement | undefined {
-  const isOld = (input: HTMLInputElement) =>
-    isMarked(input, 'current-password') || isCalled(input, /(?<![a-z])old|current/)
   return (
     getNewPassword(passwords) ??
     passwords.find(input => !isOld(input) && isNamedPassword(input)) ??

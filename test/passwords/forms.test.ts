@@ -304,12 +304,41 @@ test('a generated password is offered as the user has changed it', async () => {
   for (const field of ['first', 'second']) {
     await page.click(`[name="${field}"]`)
     browser.press('End')
-    browser.type(field === 'first' ? '@1' : `${generated}@1`)
+    browser.type('@1')
   }
   await holds(page, `${generated}@1`, `${generated}@1`)
   await page.click('button')
   await becomes(offer, ['', `${generated}@1`])
   await closeBar()
+})
+
+const secret = (name: string) => `<input type="password" name="${name}">`
+/** What stands behind the password that is made, and whether it gets the same. */
+const BEHIND: Record<string, [fields: string, isRepetition: boolean]> = {
+  'a second one of any name': [secret('p1') + secret('p2'), true],
+  'one that only its label tells of': [`${secret('password')}<label>Repeat ${secret('a2')}</label>`, true],
+  'the old one': [
+    `${secret('password')}<label>Confirm with your old password ${secret('a2')}</label>`,
+    false,
+  ],
+  'a PIN': [secret('password') + secret('pin'), false],
+  "another account's": [`<p>${SIGN_IN}</p><p>${SIGN_IN}</p>`, false],
+}
+
+test('a generated password is repeated only where the page asks for the same one again', async () => {
+  const page = await visit(browser, address('sent', 'reset'))
+  for (const [name, [fields, isRepetition]] of Object.entries(BEHIND)) {
+    await page.evaluate(`void (document.body.innerHTML = ${JSON.stringify(fields)})`)
+    await page.click('[type="password"]', 3)
+    await choose(browser, 'Generate Password')
+    await browser.until(`!${BAR}.hidden`)
+    const [first, behind] = await page.evaluate<string[]>(
+      `[...document.querySelectorAll('[type="password"]')].map(field => field.value)`,
+    )
+    assert.match(first!, /^\S{16}$/)
+    assert.equal(behind, isRepetition ? first : '', name)
+    await closeBar()
+  }
 })
 
 test('a login is offered from a component, and in two steps if the site marks the name', async () => {
