@@ -7,11 +7,6 @@ export type WatchMode = (typeof WATCH_MODES)[number]
 export const isTextMode = (mode: WatchMode): boolean => mode === 'appears' || mode === 'gone'
 export const isNumberMode = (mode: WatchMode): boolean => mode === 'below' || mode === 'above'
 
-const CODES =
-  'AED|ARS|AUD|BAM|BGN|BRL|CAD|CHF|CLP|CNY|COP|CZK|DKK|EGP|EUR|GBP|HKD|HUF|IDR|ILS|INR|ISK|JPY|KES|KRW|MKD|MXN|MYR|' +
-  'NGN|NOK|NZD|PKR|PLN|PYG|RON|RSD|RUB|SAR|SEK|SGD|THB|TWD|UAH|USD|UYU|VND|ZAR'
-export const CURRENCY = String.raw`(?:[\p{Sc}円元원]|(?<!\p{L})(?:${CODES}|TL|Rp|[Ee]ur(?:os?)?|[Kk]r|[Kk]č|zł|лв|грн|Ft|[Ll]ei|din|đ)(?!\p{L}))`
-
 /** In minutes. */
 export const WATCH_INTERVALS = [15, 60, 360, 1440] as const
 export type WatchInterval = (typeof WATCH_INTERVALS)[number]

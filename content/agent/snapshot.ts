@@ -1,7 +1,7 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: the model is to read what the user sees
 import { PAGE_TEXT_LIMIT, type PageReader, type PageSnapshot } from '../../messages/agent.ts'
 import { isSecretField, SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
-import { labelText } from '../labelText.ts'
+import { labelText } from '../pageElements/labelText.ts'
 import { originOf, shownArticle } from '../visibleText.ts'
 
 const ELEMENT_LIMIT = 250

@@ -1,6 +1,6 @@
+import { wasPassword } from '../pageElements/revealed.ts'
 import { isGenerated } from './generated.ts'
 import { textOf } from './passwordText.ts'
-import { wasPassword } from './revealed.ts'
 
 /** The fields of a login are searched at every use: pages rebuild their forms. */
 

@@ -1,11 +1,11 @@
 import type { Login } from '../../messages/passwords.ts'
 import { whenLoaded } from '../page/whenLoaded.ts'
+import { rememberPasswordFields } from '../pageElements/revealed.ts'
 import { watchSubmissions } from './capture.ts'
 import { getLoginFields, getSignInFields, type LoginFields } from './fields.ts'
 import { keepClicks } from './floatingBox.ts'
 import { generateOnRequest } from './generator.ts'
 import { offerKeyButton, showThatNothingIsSaved } from './keyButton.ts'
-import { rememberPasswordFields } from './revealed.ts'
 import { followSteps, getPasswordStep } from './steps.ts'
 import { addFocusListener, listenForKeys } from './suggestionList.ts'
 

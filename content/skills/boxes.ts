@@ -1,4 +1,4 @@
-import { linkAddress } from './describe.ts'
+import { linkAddress } from '../pageElements/describe.ts'
 
 const SWITCHES = '[role="checkbox"], [role="switch"], [role="menuitemcheckbox"], [aria-pressed]'
 

@@ -1,6 +1,6 @@
 import type { StepTarget } from '../../messages/skills.ts'
+import { corvDescribe, isVisible, ownText } from '../pageElements/describe.ts'
 import { isOpened } from './boxes.ts'
-import { corvDescribe, isVisible, ownText } from './describe.ts'
 import { fieldDrawnBy, isDrawn, partWithHand, rowSaying, unmarkedControl, unmarkedRow } from './lists.ts'
 import { describe, report } from './report.ts'
 import { isDay } from './rows.ts'

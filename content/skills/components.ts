@@ -1,5 +1,5 @@
 import type { StepTarget } from '../../messages/skills.ts'
-import { corvDescribe, ownText } from './describe.ts'
+import { corvDescribe, ownText } from '../pageElements/describe.ts'
 
 const isComponent = (element: Element): boolean => element.localName.includes('-')
 

@@ -1,5 +1,5 @@
-import { hasPeers } from './controls.ts'
-import { isVisible, ownText } from './describe.ts'
+import { hasPeers } from '../pageElements/controls.ts'
+import { isVisible, ownText } from '../pageElements/describe.ts'
 
 const hasHand = (part: Element) => getComputedStyle(part).cursor === 'pointer'
 

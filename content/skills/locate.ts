@@ -1,7 +1,6 @@
 import { oneLine } from '../../ext/cleanText.ts'
 import { isMonth, isWeekday, withoutCount } from '../../ext/passingTexts.ts'
 import type { StepTarget } from '../../messages/skills.ts'
-import { labelText } from '../labelText.ts'
 import {
   beginsWith,
   corvDescribe,
@@ -13,7 +12,8 @@ import {
   renderedText,
   withoutBadge,
   withoutNumbers,
-} from './describe.ts'
+} from '../pageElements/describe.ts'
+import { labelText } from '../pageElements/labelText.ts'
 import { isInOpenList, looksLike, unmarkedRows } from './lists.ts'
 import { inOwnRow, isNewestLink, isSameThing, NEWEST } from './rows.ts'
 

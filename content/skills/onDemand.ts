@@ -2,8 +2,6 @@ import { withoutCount } from '../../ext/passingTexts.ts'
 import { SKILL_PAGE_SCRIPT, type SkillPageScript, type StepTarget } from '../../messages/skills.ts'
 import { SECRET_MARK } from '../../messages/tabs/passwordFields.ts'
 import { bringIntoView, chooseOptions, takesInsertedText, takesText, typeInto } from '../agent/controls.ts'
-import { getLoginFields, getOnlyPassword, getSignInFields } from '../passwords/fields.ts'
-import { controlOf, isFilled, isOpened, isTurnedOn } from './boxes.ts'
 import {
   corvDescribe,
   formatsIn,
@@ -12,14 +10,16 @@ import {
   ownText,
   renderedText,
   withoutTimes,
-} from './describe.ts'
+} from '../pageElements/describe.ts'
+import { replayedTexts } from '../pageElements/surroundings.ts'
+import { getLoginFields, getOnlyPassword, getSignInFields } from '../passwords/fields.ts'
+import { controlOf, isFilled, isOpened, isTurnedOn } from './boxes.ts'
 import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
 import { isReplaced, peersOf, textsAbout } from './hits.ts'
 import { fieldDrawnBy, rowsBeside } from './lists.ts'
 import { findTarget } from './locate.ts'
 import { groupOf } from './rows.ts'
 import { isBesidePassword } from './secrets.ts'
-import { replayedTexts } from './surroundings.ts'
 
 /** A service can be called "auth". */
 const SIGN_IN_PLACE = /^(?:log-?in|sign-?in|sso|session-expired)$/i

@@ -1,11 +1,11 @@
 import type { PageTexts, SkillStep, StepTarget } from '../../messages/skills.ts'
+import { corvDescribe, isVisible, linesOf, ownText } from '../pageElements/describe.ts'
+import { LAYER } from '../pageElements/surroundings.ts'
 import { describeComponent } from './components.ts'
-import { corvDescribe, isVisible, linesOf, ownText } from './describe.ts'
 import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { takeFilled } from './filled.ts'
 import { noteSent, textsAbout } from './hits.ts'
 import { describeRow } from './rows.ts'
-import { LAYER } from './surroundings.ts'
 import { isOfOption, isTextField } from './targets.ts'
 
 /** The web component that the last step was in. */

@@ -13,9 +13,17 @@ import {
   NOT_WRITTEN,
   TITLES,
   withoutCopies,
-} from './controls.ts'
-import { ancestor, beginsWith, isVisible, linesOf, linkAddress, ownText, withoutNumbers } from './describe.ts'
-import { isLasting, isMeasured, isName, isState, withoutNews } from './kindsOfText.ts'
+} from '../pageElements/controls.ts'
+import {
+  ancestor,
+  beginsWith,
+  isVisible,
+  linesOf,
+  linkAddress,
+  ownText,
+  withoutNumbers,
+} from '../pageElements/describe.ts'
+import { isLasting, isMeasured, isName, isState, withoutNews } from '../pageElements/kindsOfText.ts'
 import {
   cellsOf,
   FRAME,
@@ -26,7 +34,7 @@ import {
   spotIn,
   titlesAbove,
   wordsOf,
-} from './surroundings.ts'
+} from '../pageElements/surroundings.ts'
 
 /**
  * A control is worked only in the one row that says the same as when it was recorded, but for prices, dates and counts

@@ -1,5 +1,5 @@
+import { isVisible } from '../pageElements/describe.ts'
 import { hitsOnlyButton } from './components.ts'
-import { isVisible } from './describe.ts'
 
 /** What the user can write in or click. */
 

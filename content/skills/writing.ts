@@ -1,9 +1,10 @@
 import type { PageTexts, Peers, SkillStep, StepTarget, TypeStep } from '../../messages/skills.ts'
-import { formatsIn, heldText } from './describe.ts'
+import { formatsIn, heldText } from '../pageElements/describe.ts'
+import { isPasswordField, isSensitiveField } from '../pageElements/secretFields.ts'
 import { noteText, peersOf, textOfPage, textsAbout } from './hits.ts'
 import { describe, report, reportForAgent, reportWithin } from './report.ts'
 import { groupOf } from './rows.ts'
-import { isBesidePassword, isPasswordField, isSensitiveField } from './secrets.ts'
+import { isBesidePassword } from './secrets.ts'
 import { isRegion, isTextField, regionAround, shownControls } from './targets.ts'
 
 /** What a key has changed. */

@@ -4,7 +4,7 @@ import {
   WATCHER_PAGE_SCRIPT,
   type WatcherPageScript,
 } from '../../messages/watchers.ts'
-import { isVisible, ownText, renderedText } from '../skills/describe.ts'
+import { isVisible, ownText, renderedText } from '../pageElements/describe.ts'
 import { priceText } from './priceText.ts'
 import { coreOf, findAround, findPart, findValue, pickedIn, scrollTo } from './row.ts'
 

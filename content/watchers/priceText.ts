@@ -1,5 +1,5 @@
-import { HEADINGS } from '../skills/controls.ts'
-import { isVisible } from '../skills/describe.ts'
+import { HEADINGS } from '../pageElements/controls.ts'
+import { isVisible } from '../pageElements/describe.ts'
 
 /** A text of the page, with the places where it begins and ends. */
 interface Piece {

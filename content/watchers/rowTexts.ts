@@ -1,8 +1,8 @@
 import { isDate } from '../../ext/passingTexts.ts'
-import { HEADINGS } from '../skills/controls.ts'
-import { isVisible, linesOf } from '../skills/describe.ts'
-import { isPrice, isState } from '../skills/kindsOfText.ts'
-import { isBefore } from '../skills/surroundings.ts'
+import { HEADINGS } from '../pageElements/controls.ts'
+import { isVisible, linesOf } from '../pageElements/describe.ts'
+import { isPrice, isState } from '../pageElements/kindsOfText.ts'
+import { isBefore } from '../pageElements/surroundings.ts'
 
 /** "3 selected", "Inbox (3)", "Worked: 7 h" and "21 °C". */
 const isCount = (line: string): boolean =>

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { withoutAges } from '../../ext/ages.ts'
-import { CURRENCY, isNumberMode, isTextMode, type Watcher } from '../../messages/watchers.ts'
+import { CURRENCY } from '../../ext/currency.ts'
+import { isNumberMode, isTextMode, type Watcher } from '../../messages/watchers.ts'
 
 export const PAGE_CHANGED = 'The page changed: '
 const OTHER_CHOICE = 'The page opens with'

@@ -7,11 +7,11 @@ import type { Peers, StepTarget } from '../../messages/skills.ts'
 import { withScript } from './scriptInPage.ts'
 
 const SCRIPT = `
-  import { corvDescribe } from './content/skills/describe.ts'
+  import { corvDescribe } from './content/pageElements/describe.ts'
   import { canBeHit, isReplaced, noteText, peersOf } from './content/skills/hits.ts'
   import { findTarget } from './content/skills/locate.ts'
   import { describeRow } from './content/skills/rows.ts'
-  import { replayedTexts } from './content/skills/surroundings.ts'
+  import { replayedTexts } from './content/pageElements/surroundings.ts'
   globalThis.choose = (chosenFor, names) => {
     document.body.innerHTML = names.map(name => \`<li role="option">\${name}</li>\`).join('')
     return findTarget({ tag: 'li', role: 'option', text: chosenFor, chosenFor })?.textContent

@@ -14,7 +14,7 @@ import {
 } from './controls.ts'
 import { LINE_LENGTH, linesOf } from './describe.ts'
 import { isLasting, isName, withoutNews } from './kindsOfText.ts'
-import { isPasswordField, isSensitiveField } from './secrets.ts'
+import { isPasswordField, isSensitiveField } from './secretFields.ts'
 
 /** What is in them is no part of what a row says. */
 const VALUES = 'select, datalist, textarea, [contenteditable], script, style'

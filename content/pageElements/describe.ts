@@ -2,7 +2,7 @@
 import { oneLine } from '../../ext/cleanText.ts'
 import { isWeekday } from '../../ext/passingTexts.ts'
 import type { StepTarget } from '../../messages/skills.ts'
-import { labelText } from '../labelText.ts'
+import { labelText } from './labelText.ts'
 
 const PATH_LENGTH = 7
 /** A recorded text has up to 300 characters. */

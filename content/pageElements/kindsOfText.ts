@@ -1,6 +1,6 @@
 import { oneLine } from '../../ext/cleanText.ts'
+import { CURRENCY } from '../../ext/currency.ts'
 import { isDate, withoutCount, withoutDates } from '../../ext/passingTexts.ts'
-import { CURRENCY } from '../../messages/watchers.ts'
 
 /** A row is known by its words, but for those that are others tomorrow: its prices, dates and counts. */
 
