@@ -7,7 +7,7 @@ import { sources } from './sources.mjs'
 const node = (...args) => run(process.execPath, args, { minutes: 5 })
 
 function featuresStandInOrder() {
-  const files = sources().filter(path => /^(main|platform|ui)\/.*(?<!\.test)\.ts$/.test(path))
+  const files = sources().filter(path => /(?<!\.test)\.ts$/.test(path))
   const found = circles(files.map(path => [path, readFileSync(join(root, path), 'utf8')]))
   if (found.length > 0) console.error(`Features need each other in a circle:\n  ${found.join('\n  ')}`)
   return found.length === 0

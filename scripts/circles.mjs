@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path/posix'
 
-const FEATURE = /^(main|platform|ui)\/\w+(?=\/)/
+const FEATURE = /^\w+\/\w+(?=\/)/
 /** Types are gone when the program runs: they bind no feature to another. */
 const IMPORTS = /^(?:import|export) (?!type )(?:[^';]+ from )?'(\.[^']+)'|\bimport\('(\.[^']+)'\)/gm
 

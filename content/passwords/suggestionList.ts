@@ -1,5 +1,5 @@
 import type { Login } from '../../messages/passwords.ts'
-import { noteChoice } from '../skills/recorder.ts'
+import { neighbours } from '../neighbours.ts'
 import { type FloatingBox, floatNear, styled } from './floatingBox.ts'
 import { watchRows } from './sight.ts'
 
@@ -56,7 +56,7 @@ function showList(field: HTMLInputElement, logins: Login[], fill: (login: Login)
   })
   list.role = 'listbox'
   const choose = (login: Login) => {
-    noteChoice(field)
+    neighbours.noteChoice?.(field)
     fill(login)
     field.focus()
     removeAutocompleteList()

@@ -1,3 +1,4 @@
+import { neighbours } from '../neighbours.ts'
 import { isTurnedOn } from './boxes.ts'
 import { followPress, forgetBrowsed, forgetChoices, reportOpeners } from './choices.ts'
 import { forgetClicks, onClick, onPress } from './clicks.ts'
@@ -80,8 +81,7 @@ function setRecording(isOn: boolean): void {
   }
 }
 
-/** To be called before the browser writes what the user has chosen into a field: it counts as typed. */
-export function noteChoice(field: HTMLElement): void {
+function noteChoice(field: HTMLElement): void {
   if (!isRecording) return
   startWriting(field)
   takeForTyped(field)
@@ -91,4 +91,5 @@ export function noteChoice(field: HTMLElement): void {
 export function standByToRecord(): void {
   corvellaPage.on('skills:recording', setRecording)
   corvellaPage.answer('finishWriting', () => finishWriting())
+  neighbours.noteChoice = noteChoice
 }
