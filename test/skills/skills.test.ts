@@ -163,6 +163,7 @@ test('after a restart, and zoomed, the replay sends the same requests and asks n
   await invoke(browser, 'callViewMethod', { id, method: 'zoomFactor', args: [1.5] })
   await page.until('devicePixelRatio === 1.5')
   await order()
+  await keepTrying('the second half', () => shop.requests.includes('GET /feedback'))
   await says('action: Skill "Order": done')
   assert.equal(await page.evaluate('devicePixelRatio'), 1.5)
   await typeAddress(browser, `${shop.address}/end`)
