@@ -16,7 +16,7 @@ test('hosts come first, words only once, and the rest by name', () => {
       'Read and change your data on your local files, all a.com sites, b.com and 2 more sites',
       'Read your browsing history',
     ],
-    other: ['storage', 'constructor'],
+    others: ['Also uses: storage, constructor'],
   })
   for (const pattern of ['<all_urls>', '*://*/some', 'https://*/', 'http://*/a*']) {
     const { warnings } = describePermissions([pattern, 'https://b.com/*'])

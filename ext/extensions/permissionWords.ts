@@ -67,12 +67,13 @@ function describeHosts(patterns: string[]): string[] {
   return [`Read and change your data on ${named.join(', ')}${more}`]
 }
 
-/** What an extension may do, in plain words. `other` names the permissions for which there are none. */
+/** What an extension may do, in plain words. `others` names the permissions for which there are none. */
 export function describePermissions(permissions: string[] = [], hostPermissions: string[] = []) {
   const names = permissions.filter(name => !isHostPattern(name))
   const hosts = describeHosts([...permissions, ...hostPermissions].filter(isHostPattern))
+  const others = [...new Set(names.filter(name => !PERMISSION_WORDS.has(name)))]
   return {
     warnings: [...new Set([...hosts, ...names.flatMap(name => PERMISSION_WORDS.get(name) ?? [])])],
-    other: [...new Set(names.filter(name => !PERMISSION_WORDS.has(name)))],
+    others: others.length > 0 ? [`Also uses: ${others.join(', ')}`] : [],
   }
 }

@@ -144,8 +144,8 @@ export function drawCard(extension: ExtensionSummary, act: Act): HTMLElement {
       words.warnings.length > 0
         ? listOf(words.warnings)
         : make('p', '', 'This extension does not need any special permissions.'),
+      ...words.others.map(line => make('p', '', line)),
     )
-    if (words.other.length > 0) panel.append(make('p', '', `Also uses: ${words.other.join(', ')}`))
     const facts = [
       ...pair('Source', SOURCES[source] ?? (source || 'Unknown')),
       ...pair('Version', extension.version),

@@ -19,12 +19,12 @@ let panel: HTMLElement | undefined
 let close = () => {}
 
 function permissionLines({ permissions, hostPermissions }: InstallQuestion): HTMLElement[] {
-  const { warnings, other } = describePermissions(permissions, hostPermissions)
+  const { warnings, others } = describePermissions(permissions, hostPermissions)
   const main =
     warnings.length > 0
       ? [make('p', '', 'It can:'), make('ul', '', ...warnings.map(warning => make('li', '', warning)))]
       : [make('p', '', 'It does not ask for any special permissions.')]
-  return other.length > 0 ? [...main, make('p', '', `Also uses: ${other.join(', ')}`)] : main
+  return [...main, ...others.map(line => make('p', '', line))]
 }
 
 function draw(): void {

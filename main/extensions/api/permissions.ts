@@ -34,12 +34,12 @@ const lacking = (ext: Extension, { permissions, origins }: Lists): Lists => ({
 const isEmpty = ({ permissions, origins }: Lists) => permissions.length + origins.length === 0
 
 async function askUser({ ext, win }: Caller, { permissions, origins }: Lists): Promise<boolean> {
-  const { warnings, other } = describePermissions(permissions, origins)
+  const { warnings, others } = describePermissions(permissions, origins)
   const choice = await showMessageBox({
     parent: win,
     type: 'question',
     message: `"${ext.name}" asks for more permissions.`,
-    detail: [...warnings, ...other].join('\n'),
+    detail: [...warnings, ...others].join('\n'),
     buttons: ['Allow', 'Deny'],
     defaultId: 1,
     isUnexpected: true,
