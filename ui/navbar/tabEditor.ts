@@ -176,9 +176,10 @@ function openTyped(event: KeyboardEvent): void {
 function typeThroughCompletion(event: KeyboardEvent): void {
   const { selectionStart, selectionEnd, value } = input
   if (selectionStart === null || selectionEnd !== value.length || shownCompletion() === undefined) return
-  // Before its parameters an address is whole, and may be meant without them.
-  const isEndOfPath = /^[?#]/.test(value.slice(selectionStart + 1))
-  if (event.key !== value[selectionStart] || isEndOfPath) return
+  // Before its path and its parameters an address is whole, and may be meant without them.
+  const isWhole = /^(?:https?:\/\/)?[^/]+$/i.test(value.slice(0, selectionStart + 1))
+  const isEnd = (isWhole ? /^[/?#]/ : /^[?#]/).test(value.slice(selectionStart + 1))
+  if (event.key !== value[selectionStart] || isEnd) return
   event.preventDefault()
   input.setSelectionRange(selectionStart + 1, value.length)
   searchbar.showResults(value.slice(0, selectionStart + 1))

@@ -43,9 +43,19 @@ test('an address completes in the form that was begun, and leads to the page tha
         'https://example.com/watch?v=1',
         1,
       ],
-      ['https://example.com', page, 'https://example.com|', undefined, -1],
+      ['https://example.com', page, 'https://example.com|', 'https://example.com/', 0],
+      ['http://example.com', page, 'http://example.com|', undefined, -1],
       ['example.com', page, 'example.com|', 'https://example.com/', 0],
-      ['example.com/path', `${page}?page=7`, 'example.com/path|', undefined, -1],
+      ['wiki.corp/', 'http://wiki.corp/team', 'wiki.corp/|', 'http://wiki.corp/', 0],
+      ['wiki.corp/', 'http://wiki.corp/', 'wiki.corp/|', 'http://wiki.corp/', 1],
+      [
+        'example.com/path',
+        'https://www.example.com/path',
+        'example.com/path|',
+        'https://www.example.com/path',
+        1,
+      ],
+      ['example.com/path', `${page}?page=7`, 'example.com/path|', 'https://example.com/path', 0],
       ['other', page, 'other|', undefined, -1],
       ['set', 'zuli://settings', 'set|', undefined, -1],
     ]
@@ -55,6 +65,14 @@ test('an address completes in the form that was begun, and leads to the page tha
     assert.equal(shown(input), expected)
     assert.equal(input.dataset.autocompleteRef, opens)
   }
+})
+
+test('what was typed through a longer completion, and is whole, loses the rest', () => {
+  const address = 'http://localhost:3000/users'
+  const input = Object.assign(field('http://localhost:3000|/users'), { selectionEnd: address.length })
+  assert.equal(autocompleteURL(input, address), 0)
+  assert.equal(shown(input), 'http://localhost:3000|')
+  assert.equal(input.dataset.autocompleteRef, 'http://localhost:3000/')
 })
 
 test('nothing changes while the caret stands inside the text', () => {

@@ -35,33 +35,40 @@ export function autocomplete(input: HTMLInputElement, candidates: readonly Candi
   return { valid: true, matchIndex }
 }
 
+/** The address that is typed in whole, if a page or the site of a known one has it. It is meant as it is. */
+function addressTyped(typed: string, { protocol, host, pathname, href }: URL): string | undefined {
+  const own = /^https?:/i.test(typed) ? typed : `${protocol}//${typed}`
+  const isTyped = (known: string) =>
+    own.toLowerCase().startsWith(protocol) &&
+    urlParser.basicURL(known).toLowerCase() === urlParser.basicURL(own).toLowerCase()
+  if (isTyped(href)) return href
+  return [host, host + pathname].some(name => isTyped(`${protocol}//${name}`))
+    ? URL.parse(own)?.href
+    : undefined
+}
+
 /**
  * Completes a known address in the shortest form that continues the typed text. Gives 1 when the field then stands
- * for the address, 0 when it stands only for the front page of its site, and -1 when nothing was completed.
+ * for the address, 0 when it stands for a shorter one, such as the front page of its site, and -1 when nothing was
+ * completed.
  */
 export function autocompleteURL(input: HTMLInputElement, address: string): 1 | 0 | -1 {
   const url = URL.parse(address)
   if (!url) return -1
   const { protocol, host, pathname, search, hash, href } = url
   const siteAddress = (name: string) => URL.parse(`${protocol}//${name}`)?.href
-  const bareHost = withoutWww(host)
   // The browser's own pages have names like ordinary words, which are typed to be searched.
-  const sites: Candidate[] = /^https?:$/.test(protocol)
-    ? [host, bareHost].map(name => [name, siteAddress(name)])
-    : []
-
-  // An address that is typed in whole is meant as it is. That page need not be in the history.
-  const typed = urlParser.basicURL(typedText(input)).toLowerCase()
-  const isWhole = [host, host + pathname].some(
-    whole => urlParser.basicURL(`${protocol}//${whole}`).toLowerCase() === typed,
-  )
-  const isLonger = urlParser.basicURL(address).toLowerCase() !== typed
+  const isWeb = /^https?:$/.test(protocol)
+  const typed = typedText(input)
+  const whole = isWeb && addressTyped(typed, url)
+  const sites: Candidate[] = isWeb ? [host, withoutWww(host)].map(name => [name, siteAddress(name)]) : []
   const pages: Candidate[] = [
     [urlParser.basicURL(address), href],
     [address, href],
   ]
 
-  const completion = autocomplete(input, isWhole && isLonger ? sites : [...sites, ...pages])
+  const completion = autocomplete(input, whole ? [[typed, whole]] : [...sites, ...pages])
   if (!completion.valid) return -1
-  return completion.matchIndex < sites.length && pathname + search + hash !== '/' ? 0 : 1
+  const isSite = completion.matchIndex < sites.length && pathname + search + hash !== '/'
+  return (whole ? whole !== href : isSite) ? 0 : 1
 }

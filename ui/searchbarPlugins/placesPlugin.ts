@@ -18,7 +18,7 @@ const MAX_ROWS = 4
 /** The text that the rows of `places` answer. */
 let shownText = ''
 
-/** Writes the page into the field: the words of an earlier search, the page's address, or that of its site. */
+/** Writes the page into the field: the words of an earlier search, the page's address, or a shorter one of its site. */
 function complete(
   input: HTMLInputElement,
   { url }: FoundPlace,
@@ -81,9 +81,9 @@ function drawPlaces(
       continue
     }
     if (completed === 'site') {
-      const url = input.dataset.autocompleteRef
-      const { host } = new URL(place.url)
-      searchbarPlugins.setTopAnswer('places', { icon: 'carbon:wikis', title: host, url, fakeFocus: true })
+      const { href, pathname } = new URL(input.dataset.autocompleteRef!)
+      const title = new URL(place.url).host + pathname.replace(/\/$/, '')
+      searchbarPlugins.setTopAnswer('places', { icon: 'carbon:wikis', title, url: href, fakeFocus: true })
     }
     addPlace('places', place, text)
   }
