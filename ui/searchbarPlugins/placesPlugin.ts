@@ -80,10 +80,11 @@ function drawPlaces(
       searchbarPlugins.setTopAnswer('places', { ...describe(place, text), fakeFocus: true })
       continue
     }
-    if (completed === 'site') {
-      const { href, pathname } = new URL(input.dataset.autocompleteRef!)
-      const title = new URL(place.url).host + pathname.replace(/\/$/, '')
-      searchbarPlugins.setTopAnswer('places', { icon: 'carbon:wikis', title, url: href, fakeFocus: true })
+    const url = input.dataset.autocompleteRef
+    // Any other address that was typed in whole has a row of its own.
+    if (completed === 'site' && URL.parse(url ?? '')?.pathname === '/') {
+      const { host } = new URL(place.url)
+      searchbarPlugins.setTopAnswer('places', { icon: 'carbon:wikis', title: host, url, fakeFocus: true })
     }
     addPlace('places', place, text)
   }
