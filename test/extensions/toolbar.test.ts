@@ -251,6 +251,17 @@ test('Tab goes round within a popup', async () => {
   await browser.until(`!(${HAS_POPUP})`)
 })
 
+test('a field that a popup draws late has the keyboard if it asks for it', async () => {
+  const popup = await openPopup()
+  await popup.until('document.hasFocus()')
+  await popup.evaluate(
+    `document.body.append(Object.assign(document.createElement('input'), { autofocus: true }))`,
+  )
+  await popup.until(`document.activeElement.localName === 'input'`)
+  browser.press('Escape')
+  await browser.until(`!(${HAS_POPUP})`)
+})
+
 test("a popup's link becomes a tab", async () => {
   const popup = await openPopup()
   await popup.evaluate(`document.querySelector('a').href = '${web.at('linked')}'`)
@@ -439,7 +450,7 @@ test("in a hidden tab, an extension's page leaves the keyboard to whoever has it
   await inTab.evaluate(openDialog(component(component('<textarea></textarea>'))))
   browser.press('Escape')
   await inTab.until(
-    `document.activeElement.shadowRoot?.activeElement.shadowRoot.activeElement.localName === 'textarea'`,
+    `document.hasFocus() && document.activeElement.shadowRoot?.activeElement.shadowRoot.activeElement.localName === 'textarea'`,
   )
   browser.press('Escape')
   await inTab.until(`document.activeElement.matches('body > input')`)
@@ -453,6 +464,54 @@ test("in a hidden tab, an extension's page leaves the keyboard to whoever has it
   browser.press('Escape')
   await inTab.until(`document.activeElement.matches('body > input')`)
   await inTab.evaluate(`document.querySelector('dialog').remove()`)
+})
+
+test("back from the address bar, an extension's page has the focus where a tab would have it", async () => {
+  const inTab = await browser.findInExtension('options.html?tab')
+  const focused = () =>
+    inTab.evaluate<string>('document.activeElement.id || document.activeElement.localName')
+  await inTab.evaluate(`document.body.insertAdjacentHTML('beforeend', \`<p style="margin:300px 0">Text</p><div popover id="notice">Saved</div>
+    <dialog><div tabindex="-1"><input id="first"><input id="second"></div></dialog>\`)`)
+  async function whileAway(action: string): Promise<unknown> {
+    await inTab.evaluate(`document.querySelector('body > input').focus()`)
+    await editAddress(browser)
+    await inTab.until('!document.hasFocus()')
+    return inTab.evaluate(action)
+  }
+
+  await whileAway('document.body.focus()')
+  browser.press('Escape')
+  await inTab.until(`document.hasFocus() && document.activeElement.matches('body > input')`)
+
+  // So do libraries that keep the focus in a dialog.
+  const openDialog = `(() => {
+    document.querySelector('dialog').showModal()
+    const fields = [...document.querySelectorAll('dialog input')].filter(field => !field.closest('[inert]'))
+    fields.find(field => (field.focus(), document.activeElement === field))
+    return fields.length
+  })()`
+  assert.equal(await whileAway(openDialog), 2)
+  browser.press('Escape')
+  await inTab.until('document.hasFocus()')
+  await becomes(focused, 'first')
+  await inTab.evaluate(`document.querySelector('dialog').close()`)
+  await becomes(focused, 'input')
+
+  await whileAway('notice.showPopover(), notice.hidePopover()')
+  browser.press('Escape')
+  await inTab.until('document.hasFocus()')
+  await becomes(focused, 'input')
+  await inTab.evaluate('document.activeElement.blur(), notice.showPopover()')
+  await sleep(TAKES_KEYBOARD)
+  assert.equal(await focused(), 'body')
+  await inTab.evaluate('notice.remove()')
+
+  await whileAway('')
+  await clickInFrame(browser, inTab, 'p')
+  await inTab.until('document.hasFocus()')
+  await sleep(TAKES_KEYBOARD)
+  assert.equal(await focused(), 'body')
+  await inTab.evaluate(`document.querySelectorAll('p, dialog').forEach(added => added.remove())`)
 })
 
 test("in a tab, an extension's page asks before unsaved work is lost, and never over another tab", async () => {

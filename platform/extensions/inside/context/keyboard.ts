@@ -35,11 +35,20 @@ const elementsIn = (container: ParentNode): HTMLElement[] =>
 const tabStops = (container: Element) =>
   elementsIn(container).filter(element => !element.matches('[tabindex^="-"], dialog'))
 
-/** The dialog or popover that it belongs to. */
-function layerOf(element: Element): Element | null {
-  const { host } = element.getRootNode() as Partial<ShadowRoot>
-  return element.closest('dialog, [popover]') ?? (host ? layerOf(host) : null)
+/** The web component or frame that it is in. */
+function hostOf(element: Element): Element | null {
+  const { host, defaultView } = element.getRootNode() as { host?: Element; defaultView?: Window }
+  return host ?? defaultView?.frameElement ?? null
 }
+
+/** The engine would tell only by giving it. */
+const canHaveFocus = (element: HTMLElement) =>
+  element.checkVisibility({ visibilityProperty: true }) &&
+  !element.matches(':disabled') &&
+  (element.tabIndex >= 0 ||
+    element.matches('[tabindex], dialog') ||
+    element.isContentEditable ||
+    element.shadowRoot?.delegatesFocus === true)
 
 /** What may get the focus as this opens. */
 function fieldsOf(opened: HTMLElement): HTMLElement[] {
@@ -56,23 +65,28 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
   // All frames of the page share it: unlike a tab, a frame forgets which of its elements had the keyboard.
   if (own === window) Object.defineProperty(window, WANTED, { value: { elements: [] } })
   const wanted = (own as unknown as Record<typeof WANTED, Wanted>)[WANTED]
-  /** What had it outside the dialog that these belong to is next, for when that has closed. */
+  /** What had it before is next, for when a dialog has closed. */
   function remember(elements: HTMLElement[], options: FocusOptions = { preventScroll: true }): void {
-    const layers = new Set(elements.map(layerOf))
-    const others = wanted.elements.filter(other => other.isConnected && !layers.has(layerOf(other)))
-    Object.assign(wanted, { elements: [...elements, ...others], options })
+    const all = new Set([...elements, ...wanted.elements])
+    Object.assign(wanted, { elements: [...all].filter(element => element.isConnected), options })
   }
   const hasKeyboard = () => own.document.hasFocus()
+  const nextFocused = () => wanted.elements.find(canHaveFocus)
 
-  /** The engine gives no focus to what is inert. An open dialog is that only by itself. Gives what ends it. */
-  function refuseFocus(opened?: HTMLElement): () => void {
+  /**
+   * The engine gives no focus to what is inert. By the attribute a page would see that it is, and libraries refuse to
+   * open a dialog without a field. Gives what ends it.
+   */
+  function refuseFocus(opened: Element = document.documentElement): () => void {
     if (hasKeyboard()) return () => {}
-    const dialogs = document.querySelectorAll<HTMLElement>(':modal')
-    const parts = [document.documentElement, ...dialogs, ...(opened ? [opened] : [])]
-    const changed = parts.filter(({ inert }) => !inert)
-    for (const part of changed) part.inert = true
+    const sheet = new CSSStyleSheet()
+    sheet.replaceSync('* { interactivity: inert !important }')
+    // A dialog is open to the focus whatever is around it, such as a web component.
+    const roots = new Set([document, opened.getRootNode() as ShadowRoot])
+    for (const root of roots) root.adoptedStyleSheets.push(sheet)
     return () => {
-      for (const part of changed) part.inert = false
+      for (const root of roots)
+        root.adoptedStyleSheets = root.adoptedStyleSheets.filter(each => each !== sheet)
     }
   }
 
@@ -91,6 +105,18 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     }
   }
 
+  /** The engine passes over the attribute in a frame from elsewhere. A dialog that is open by now comes first. */
+  function honourAutofocus(added: HTMLElement[]): void {
+    remember([...wanted.elements, ...added.filter(element => element.matches('[autofocus]'))])
+    giveFocus()
+  }
+  /** Many a popup draws its field only once it has read its settings. */
+  const lateFields = new MutationObserver(changes => {
+    if (nextFocused()) return lateFields.disconnect()
+    const added = changes.flatMap(({ addedNodes }) => [...addedNodes])
+    honourAutofocus(added.flatMap(node => (node instanceof HTMLElement ? [node, ...elementsIn(node)] : [])))
+  })
+
   function onToggle({ target, newState }: ToggleEvent): void {
     if (hasKeyboard()) return
     const opened = target as HTMLElement
@@ -98,7 +124,11 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     if (newState !== 'open') return
     remember(fieldsOf(opened))
     // The engine knows nobody to give it back to when this closes.
-    opened.addEventListener('toggle', giveFocus)
+    opened.addEventListener('toggle', function giveBack({ newState }) {
+      if (newState === 'open') return
+      opened.removeEventListener('toggle', giveBack)
+      giveFocus()
+    })
   }
   /** Whatever has led to these events, the engine gives the focus to something right after them. */
   function followEvents(root: Window | ShadowRoot): void {
@@ -114,12 +144,13 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
   route('Element.attachShadow', (_host, call) => {
     const root = call() as ShadowRoot
     followEvents(root)
+    lateFields.observe(root, { childList: true, subtree: true })
     return root
   })
 
   route('HTMLElement.focus', (element, call, options) => {
-    remember([element], options as FocusOptions | undefined)
     if (hasKeyboard()) call()
+    else if (canHaveFocus(element)) remember([element], options as FocusOptions | undefined)
   })
   route('SVGElement.focus', (_drawing, call) => {
     if (hasKeyboard()) call()
@@ -164,7 +195,37 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
   })
 
   addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
-  own.addEventListener('focus', () => setTimeout(giveFocus))
+  // A press or Tab gives the focus to something right after this event. That comes first.
+  let isGiving = false
+  own.addEventListener('focus', () => {
+    isGiving = true
+    setTimeout(() => {
+      isGiving = false
+      giveFocus()
+    })
+  })
+
+  const { get: focusedIn } = Object.getOwnPropertyDescriptor(Document.prototype, 'activeElement')!
+  // Who presses on plain text wants the keyboard in no field, also when coming from elsewhere.
+  function onPress(event: MouseEvent): void {
+    if (event.isTrusted && !event.defaultPrevented && focusedIn!.call(document) === document.body)
+      wanted.elements = []
+  }
+  addEventListener('mousedown', event => setTimeout(onPress, 0, event), true)
+
+  // A tab without the keyboard still knows which element has the focus, and the dialogs of libraries go by that.
+  for (const { prototype } of [Document, ShadowRoot]) {
+    const { get } = Object.getOwnPropertyDescriptor(prototype, 'activeElement')!
+    Object.defineProperty(prototype, 'activeElement', {
+      configurable: true,
+      enumerable: true,
+      get(this: Document | ShadowRoot) {
+        let focused: Element | null = ((isGiving || !hasKeyboard()) && nextFocused()) || null
+        while (focused && focused.getRootNode() !== this) focused = hostOf(focused)
+        return focused ?? get!.call(this)
+      },
+    })
+  }
 
   let tabKey: KeyboardEvent | undefined
   function followTab(event: KeyboardEvent): void {
@@ -181,10 +242,9 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     tabKey = undefined
   })
 
-  // The engine passes over the attribute in a frame from elsewhere. A dialog that is open by now comes first.
   addEventListener('DOMContentLoaded', () => {
-    remember([...wanted.elements, ...document.querySelectorAll<HTMLElement>('[autofocus]')])
-    giveFocus()
+    honourAutofocus(elementsIn(document))
+    lateFields.observe(document, { childList: true, subtree: true })
   })
   return element => remember([element])
 }
