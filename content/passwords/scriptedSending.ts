@@ -11,9 +11,9 @@ const CONTROLS = 'button, a, input, [role="button"]'
 const GIVES_UP = new RegExp(
   [
     '^(?:[x×✕✖]$|(?:cancel|close|dismiss|back|forgot|not now|skip',
-    '(?:continue|(?:sign|log) in) with (?!e-?mail|password|user|your)',
-    // "Sign in with email link", "Send me a code"
-    '(?:.* with|e-?mail|get|send|text|use) (?:.* )?(?:link|code)',
+    '(?:continue|(?:sign|log) in) with (?!access code|e-?mail|password|user|your)',
+    // "Sign in with email link", "Send me a code". But "Get code" may ask for a second factor, after the password.
+    '(?:.* with|e-?mail|get|send|text|use) (?:.* )?(?:link|(?<!access |get )code)',
     'abbrechen|schließen|zurück|passwort vergessen|annuler|fermer|cancelar|cerrar|fechar|annulla|chiudi)\\b)',
   ].join('|'),
   'i',

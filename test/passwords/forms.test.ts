@@ -133,6 +133,7 @@ const TAKEN = {
   'shows that it is busy in place of the form': 'send.onclick = () => { close(); ask().then(end) }',
   'asks for other things until a slow answer comes':
     'poll(); send.onclick = () => pause(5500).then(ask).then(close).then(end)',
+  'asks for a second factor': `send.textContent = 'Get code'; send.onclick = () => ask().then(close)`,
   'goes on to another address': `send.onclick = () => ask().then(() => (location = '/session'))`,
 }
 /** By what the page does, and how the user closes the form. */
