@@ -169,6 +169,10 @@ function nameOfChanged(replaced: string, saved: readonly Login[]): string | unde
   return others.length === 0 ? changed : undefined
 }
 
+/** The page may show the address of an account that is saved by its name. But none has two names. */
+const isOtherAccount = (named: unknown, saved: string) =>
+  typeof named === 'string' && named.includes('@') === saved.includes('@')
+
 /** A page sees from the save bar whether it has guessed a password. By their sites, those that were wrong. */
 type Misses = Map<string, Set<string>>
 const MOST_MISSES = 5
@@ -209,7 +213,10 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
     const saved = unlocked ?? []
     const isChange = typeof replaced === 'string'
     const isKnown = saved.some(login => login.username === named)
-    const changed = isChange && !isKnown ? findChanged(domain, replaced, saved) : undefined
+    const owner = isChange && !isKnown ? findChanged(domain, replaced, saved) : undefined
+    // Whoever sets the password of another account may have to enter their own.
+    const isForOther = owner !== undefined && isSureName === true && isOtherAccount(named, owner)
+    const changed = isForOther ? undefined : owner
     // Whose password it was can't be looked up: the user knows.
     const isOpen = !unlocked && isChange && isSureName !== true
     const username = isOpen ? '' : (changed ?? named)

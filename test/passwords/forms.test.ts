@@ -190,6 +190,8 @@ const PAGES: Record<string, string> = {
   'nameless PIN': inForm(CHANGE_ALONE.replace('New password', 'New PIN')),
   profile: inForm(PROFILE),
   "bob's profile": inForm(PROFILE.replace('Ada Lovelace', 'bob')),
+  "for dora's account": inForm(`<input name="username" value="dora" readonly>${CHANGE_ALONE}`),
+  "for the account of ada's address": inForm(`<input name="email" value="ada@a.example">${CHANGE_ALONE}`),
   reset: inForm(RESET),
   unmarked: inForm(CHANGE.replace('<input type="password" name="second">', '') + BUTTON),
 }
@@ -392,6 +394,8 @@ test('a password that is changed belongs to the one login that had it, unless an
     ['nameless', 'unknown', null],
     ['nameless PIN', 'adas', null],
     ['nameless', 'adas', ['ada', 'afterwards']],
+    ["for dora's account", 'adas', ['dora', 'afterwards']],
+    ["for the account of ada's address", 'adas', ['ada', 'afterwards']],
     ['profile', 'unknown', ['Ada Lovelace', 'afterwards']],
     ['profile', 'adas', ['ada', 'afterwards']],
     ["bob's profile", 'adas', ['bob', 'afterwards']],
