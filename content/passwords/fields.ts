@@ -21,6 +21,10 @@ const SURE_WORDS = [/(user ?name|user ?id|user|login)\W*$/, /mail/, /user|login|
 const CODE_WORDS =
   /cv[vcn]|(?:security|card|verification|authentication|digit).?code|verification.?number|one.?time|(?<![a-z])(?:csc|t?otp)(?![a-z])/
 
+/** Also in the other languages that many sites are written in. */
+const AGAIN_WORDS =
+  /confirm|conferm|re.?type|re.?enter|repeat|rep[ei]t|répét|ripet|again|verif|once more|wiederhol|best(?:ä|ae)tig|erneut|ressaisi|herhaal|bevestig|opnieuw/
+
 const checkAttributes = (input: Element, words: RegExp): boolean =>
   NAMING_ATTRIBUTES.some(attribute => words.test(input.getAttribute(attribute)?.toLowerCase() ?? ''))
 
@@ -191,29 +195,32 @@ export function getNameSentWith(
 }
 
 const isOld = (input: HTMLInputElement) =>
-  isMarked(input, 'current-password') || isCalled(input, /(?<![a-z])old|current/)
+  isMarked(input, 'current-password') || isCalled(input, /(?<![a-z])old|current|with your/)
 
-/** The repetition can have any name. It comes next, for the same account, and is as much called a password. */
-function getNextAlike(
-  primary: HTMLInputElement,
-  inputs: readonly HTMLInputElement[],
-): HTMLInputElement | undefined {
-  const next = inputs.slice(inputs.indexOf(primary) + 1).find(input => isPassword(input) && isSeen(input))
-  if (!next || isOld(primary) || isOld(next) || isNamedPassword(next) !== isNamedPassword(primary))
-    return undefined
-  const usernameOf = usernamesAmong(inputs)
-  return usernameOf(next) === usernameOf(primary) ? next : undefined
-}
+/** Not of the account that gets a new password: whoever sets that of another may have to enter their own. */
+const isApart = (input: HTMLInputElement) => isCalled(input, /(?<![a-z])(?:own|pin(?![a-z]))/)
 
+/** As "password2" comes after "password" or "password1". */
+const isNumberedAfter = (first: HTMLInputElement, second: HTMLInputElement) =>
+  ['name', 'id'].some(attribute => {
+    const name = first.getAttribute(attribute)
+    return name && second.getAttribute(attribute) === name.replace(/1?(\W*)$/, '2$1')
+  })
+
+/**
+ * The field behind a password that asks for the same one again. Accounts, servers and networks may stand in one form too,
+ * each with its own: in doubt there is none.
+ */
 export function getPasswordConfirmationField(primary: HTMLInputElement): HTMLInputElement | undefined {
   const inputs = inputsBeside(primary)
-  // "Confirm with your current password" asks for another one.
-  const others = inputs.filter(input => input !== primary && !isOld(input))
-  return (
-    others.find(isNewPassword) ??
-    others.find(input => isPassword(input) && isCalled(input, /confirm|retype|repeat/)) ??
-    getNextAlike(primary, inputs)
-  )
+  const mayRepeat = (input: HTMLInputElement) => isPassword(input) && !isOld(input) && !isApart(input)
+  const alike = inputs.filter(input => input === primary || mayRepeat(input))
+  const next = alike[alike.indexOf(primary) + 1]
+  if (!next || isCalled(next, AGAIN_WORDS)) return next
+  const isPair = alike.length === 2 && (alike.every(isNewPassword) || isNumberedAfter(primary, next))
+  if (!isPair) return undefined
+  const usernameOf = usernamesAmong(inputs)
+  return usernameOf(next) === usernameOf(primary) ? next : undefined
 }
 
 function getNewPassword(passwords: readonly HTMLInputElement[]) {

@@ -1,6 +1,6 @@
 import { reportGenerated } from './capture.ts'
-import { getPasswordConfirmationField } from './fields.ts'
-import { noteGenerated } from './generated.ts'
+import { getPasswordConfirmationField, inputsBeside, isPassword } from './fields.ts'
+import { isGenerated, noteGenerated } from './generated.ts'
 
 /** Without vowels it spells no words. */
 const ALPHABET = 'bcdfghjklmnpqrstvwxyzBCDFGHJKLMNPQRSTVWXYZ0123456789-_!'
@@ -10,17 +10,19 @@ const REMEMBERED_FOR = 300_000
 
 let priorGeneratedPassword = ''
 
-function generatedPassword(): string {
-  if (priorGeneratedPassword) return priorGeneratedPassword
+/** Where the last one is gone from the form, the page asks for that of another account. */
+function generatedPassword(target: HTMLInputElement): string {
+  const isAskedAgain = inputsBeside(target).some(
+    input => isPassword(input) && input.value !== '' && isGenerated(input),
+  )
+  if (priorGeneratedPassword && isAskedAgain) return priorGeneratedPassword
   const bytes = crypto.getRandomValues(new Uint8Array(LENGTH))
-  priorGeneratedPassword = Array.from(
-    bytes,
-    byte => ALPHABET[Math.floor((byte * ALPHABET.length) / 256)],
-  ).join('')
+  const password = Array.from(bytes, byte => ALPHABET[Math.floor((byte * ALPHABET.length) / 256)]).join('')
+  priorGeneratedPassword = password
   setTimeout(() => {
-    priorGeneratedPassword = ''
+    if (priorGeneratedPassword === password) priorGeneratedPassword = ''
   }, REMEMBERED_FOR)
-  return priorGeneratedPassword
+  return password
 }
 
 function fillWithInputEvent(field: HTMLInputElement, data: string): void {
@@ -50,10 +52,12 @@ export function generateOnRequest(): void {
       isPasswordInput,
     )
     if (!target) return
-    const password = generatedPassword()
+    const before = target.value
+    const password = generatedPassword(target)
     fillWithInputEvent(target, password)
     const confirmation = getPasswordConfirmationField(target)
-    if (confirmation) fillWithInputEvent(confirmation, password)
+    // What else stands there is no repetition.
+    if (confirmation && ['', before].includes(confirmation.value)) fillWithInputEvent(confirmation, password)
     // The page may refuse it.
     setTimeout(() => {
       if (target.value === password) reportGenerated(target)

@@ -316,32 +316,48 @@ test('a generated password is offered as the user has changed it', async () => {
 })
 
 const secret = (name: string) => `<input type="password" name="${name}">`
-/** What stands behind the password that is made, and whether it gets the same. */
-const BEHIND: Record<string, [fields: string, isRepetition: boolean]> = {
-  'a second one of any name': [secret('p1') + secret('p2'), true],
-  'one that only its label tells of': [`${secret('password')}<label>Repeat ${secret('a2')}</label>`, true],
-  'the old one': [
-    `${secret('password')}<label>Confirm with your old password ${secret('a2')}</label>`,
-    false,
+const labelled = (label: string, name: string) => `<label>${label} ${secret(name)}</label>`
+const marked = (type: string, name: string) =>
+  `<input type="${type}" name="${name}" autocomplete="new-password">`
+/** In which fields a password that is made for the first one stands then. */
+const REPEATED: Record<string, [fields: string, names: string]> = {
+  'a number': [secret('p1') + secret('p2'), 'p1 p2'],
+  'a label': [secret('password') + labelled('Repeat', 'a2'), 'password a2'],
+  'a label in Dutch': [secret('wachtwoord') + labelled('Herhaal', 'a2'), 'wachtwoord a2'],
+  'marks, also at what is no password': [
+    marked('email', 'email') + marked('password', 'a1') + marked('password', 'a2'),
+    'a1 a2',
   ],
-  'a PIN': [secret('password') + secret('pin'), false],
-  "another account's": [`<p>${SIGN_IN}</p><p>${SIGN_IN}</p>`, false],
+  'the old password': [secret('password') + labelled('Confirm with your old password', 'a2'), 'password'],
+  "the user's own": [secret('password') + labelled('Confirm with your own password', 'a2'), 'password'],
+  'a PIN': [secret('password') + secret('pin') + labelled('Confirm PIN', 'a3'), 'password'],
+  "another account's": [
+    ['a1', 'a2']
+      .map(name => `<p>${marked('email', `${name}_email`)}${marked('password', name)}</p>`)
+      .join(''),
+    'a1',
+  ],
+  'a list of accounts': [secret('password1') + secret('password2') + secret('password3'), 'password1'],
+  "another server's": [secret('imap_password') + secret('smtp_password'), 'imap_password'],
+  'one that is filled in': [secret('p1') + secret('p2').replace('>', ' value="kept">'), 'p1'],
 }
 
 test('a generated password is repeated only where the page asks for the same one again', async () => {
   const page = await visit(browser, address('sent', 'reset'))
-  for (const [name, [fields, isRepetition]] of Object.entries(BEHIND)) {
+  const made = new Set<string>()
+  for (const [name, [fields, names]] of Object.entries(REPEATED)) {
     await page.evaluate(`void (document.body.innerHTML = ${JSON.stringify(fields)})`)
     await page.click('[type="password"]', 3)
     await choose(browser, 'Generate Password')
     await browser.until(`!${BAR}.hidden`)
-    const [first, behind] = await page.evaluate<string[]>(
-      `[...document.querySelectorAll('[type="password"]')].map(field => field.value)`,
-    )
-    assert.match(first!, /^\S{16}$/)
-    assert.equal(behind, isRepetition ? first : '', name)
+    const password = await page.evaluate<string>(`document.querySelector('[type="password"]').value`)
+    const filled = `[...document.querySelectorAll('input')].filter(field => field.value === '${password}')`
+    assert.match(password, /^\S{16}$/)
+    assert.equal(await page.evaluate(`${filled}.map(field => field.name).join(' ')`), names, name)
+    made.add(password)
     await closeBar()
   }
+  assert.equal(made.size, Object.keys(REPEATED).length, 'each form has got one of its own')
 })
 
 test('a login is offered from a component, and in two steps if the site marks the name', async () => {
