@@ -22,6 +22,8 @@ const CODE_WORDS =
   /cv[vcn]|(?:security|card|verification|authentication|digit).?code|verification.?number|one.?time|(?<![a-z])(?:csc|t?otp)(?![a-z])/
 
 /** Also in the other languages that many sites are written in. */
+const PASSWORD_WORDS = /pass|pw|mdp|kennwort|senha|contrase|clave|wachtwoord/
+const NEW_WORDS = /new|neu|nieuw|nouveau|nuev|nuov|nov[ao]/
 const AGAIN_WORDS =
   /confirm|conferm|re.?type|re.?enter|repeat|rep[ei]t|répét|ripet|again|verif|once more|wiederhol|best(?:ä|ae)tig|erneut|ressaisi|herhaal|bevestig|opnieuw/
 
@@ -43,7 +45,7 @@ const isForCode = (input: Element) =>
 
 /** What is also called a password may be entered as one. */
 const isNamedPassword = (input: HTMLInputElement) =>
-  input.matches('[autocomplete*="-password" i]') || isCalled(input, /pass|pw/)
+  input.matches('[autocomplete*="-password" i]') || isCalled(input, PASSWORD_WORDS)
 
 /** Each digit of a code may have a field of its own. */
 const isOnlyForCode = (input: HTMLInputElement) =>
@@ -229,7 +231,7 @@ function getNewPassword(passwords: readonly HTMLInputElement[]) {
   return (
     passwords.find(isNewPassword) ??
     passwords.find(isRepeated) ??
-    passwords.find(input => isCalled(input, /new/)) ??
+    passwords.find(input => isCalled(input, NEW_WORDS)) ??
     passwords.find(isGenerated)
   )
 }
@@ -250,7 +252,9 @@ export function getReplaced(
   passwords: readonly HTMLInputElement[],
 ): HTMLInputElement | undefined {
   if (password !== getNewPassword(passwords) || !isNamedPassword(password)) return undefined
-  const [replaced, ...others] = passwords.filter(other => textOf(other) !== textOf(password))
+  const [replaced, ...others] = passwords.filter(
+    other => textOf(other) !== textOf(password) && !isApart(other),
+  )
   return others.every(other => textOf(other) === textOf(replaced!)) ? replaced : undefined
 }
 
@@ -261,8 +265,12 @@ export function getOnlyPassword(): HTMLInputElement | undefined {
 }
 
 /** Not one for signing up or for changing a password. */
-const isForSigningIn = ({ password }: LoginFields) =>
-  !isNewPassword(password) && getPasswordConfirmationField(password) === undefined
+function isForSigningIn({ password }: LoginFields): boolean {
+  const isToBeSet = (input: HTMLInputElement) =>
+    isNewPassword(input) || isCalled(input, NEW_WORDS) || (input !== password && isCalled(input, AGAIN_WORDS))
+  const passwords = inputsBeside(password).filter(isPassword)
+  return !passwords.some(isToBeSet) && getPasswordConfirmationField(password) === undefined
+}
 
 /** Those that `beside` belongs to, or else those for signing in. What is seen comes first, and forms before loose inputs. */
 export function getLoginFields(beside?: Element | null): LoginFields | undefined {

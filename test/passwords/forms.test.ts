@@ -105,6 +105,14 @@ const PROFILE = `<div><label>Full name <input name="a1" value="Ada Lovelace"></l
 const RESET = `<label>New password <input type="password" name="first"></label>
   <label>Repeat <input type="password" name="second"></label>${BUTTON}`
 
+const CHANGE_IN_GERMAN = CHANGE_ALONE.replace('Current password', 'Bisheriges Kennwort').replace(
+  'New password',
+  'Neues Kennwort',
+)
+const FOR_ANOTHER = CHANGE_ALONE.replace('Current', 'Your own')
+const RESET_OF_ADA = `<input type="email" name="of" value="ada" readonly>
+  <label>New password <input type="password" name="first"></label>`
+
 const ENCRYPTS = `${SIGN_IN}<button type="button" id="make" onclick="form.password.value = 'made'">Suggest</button>
   <button type="button" id="send" onclick="form.password.value = 'encrypted'; form.submit()">Send</button>`
 
@@ -190,9 +198,13 @@ const PAGES: Record<string, string> = {
   'nameless PIN': inForm(CHANGE_ALONE.replace('New password', 'New PIN')),
   profile: inForm(PROFILE),
   "bob's profile": inForm(PROFILE.replace('Ada Lovelace', 'bob')),
+  'German, nameless': inForm(CHANGE_IN_GERMAN),
+  "for another's account": inForm(FOR_ANOTHER),
   "for dora's account": inForm(`<input name="username" value="dora" readonly>${CHANGE_ALONE}`),
   "for the account of ada's address": inForm(`<input name="email" value="ada@a.example">${CHANGE_ALONE}`),
   reset: inForm(RESET),
+  'below a reset': inForm(RESET_OF_ADA) + inForm(SIGN_IN),
+  'with a passcode': inForm(`${SIGN_IN}<input type="password" name="passcode">`),
   unmarked: inForm(CHANGE.replace('<input type="password" name="second">', '') + BUTTON),
 }
 
@@ -392,6 +404,8 @@ test('a saved login goes into the form for signing in', async () => {
     'behind fields that nobody sees': ['', 'none', '', 'none', 'ada', 'adas'],
     'below a closed panel': ['', '', 'ada', 'adas'],
     'below a card': ['', '', 'ada', 'adas'],
+    'below a reset': ['ada', '', 'ada', 'adas'],
+    'with a passcode': ['ada', 'adas', ''],
   }
   for (const [name, values] of Object.entries(filled))
     await holds(await visit(browser, address('filled', name)), ...values)
@@ -409,12 +423,14 @@ test('a password that is changed belongs to the one login that had it, unless an
     ['nameless', 'shared', null],
     ['nameless', 'unknown', null],
     ['nameless PIN', 'adas', null],
+    ["for another's account", 'adas', null],
     ['nameless', 'adas', ['ada', 'afterwards']],
     ["for dora's account", 'adas', ['dora', 'afterwards']],
-    ["for the account of ada's address", 'adas', ['ada', 'afterwards']],
+    ['German, nameless', 'adas', ['ada', 'afterwards']],
     ['profile', 'unknown', ['Ada Lovelace', 'afterwards']],
-    ['profile', 'adas', ['ada', 'afterwards']],
+    ["for the account of ada's address", 'adas', ['ada', 'afterwards']],
     ["bob's profile", 'adas', ['bob', 'afterwards']],
+    ['profile', 'adas', ['ada', 'afterwards']],
   ]
   for (const [form, old, offered] of cases) {
     const page = await visit(browser, address('changed', form))
