@@ -72,9 +72,10 @@ export interface SaidPlace {
   /** The value's. */
   name: string
   kind: number
-  /** In which of that kind, and behind which words. Of those there are only traces. */
-  lines: number[]
-  behind: string[]
+  /** Traces of what stands right beside it, for each time that it is said in that kind. */
+  beside: string[]
+  /** A trace of how it stands there among words, numbers and addresses. */
+  shape: string
 }
 
 /** What a page says as something is done there. No skill keeps it. */

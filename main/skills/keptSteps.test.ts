@@ -251,6 +251,7 @@ test('of the texts about a thing is kept only where they named what was searched
     ['ann@shop.test', 'mail: ann@shop.test.', true],
     ['ann@shop.test', 'joann@shop.test', false],
     ['ann@shop.test', 'jo.ann@shop.test', false],
+    ['ann berg', 'customer: ann berg', true],
     ['155', 'order a-155', true],
     ['155', 'order 1550', false],
     ['1500', 'you pay €1,500', true],

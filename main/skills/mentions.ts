@@ -39,17 +39,18 @@ const digitsOf = (number: string) => number.replace(/\D/g, '')
 export const numbersIn = (text: string): string[] =>
   (text.match(NUMBER) ?? []).map(digitsOf).filter(({ length }) => length >= MIN_LENGTH)
 
-/** What stands before a value that a line says as a whole. "jo.ann@shop.test" is not Ann's, and 1550 is not 155. */
-export function textBefore(line: string, value: string): string | undefined {
-  const whole = `(?<!\\p{L}[-._+]?|\\d[.,]?)${literal(value)}(?![-._+,]?[\\p{L}\\d])`
-  const at = value === '' ? -1 : line.search(new RegExp(whole, 'iu'))
-  if (at >= 0) return line.slice(0, at)
-  const number =
-    value.length >= MIN_LENGTH && [...line.matchAll(NUMBER)].find(([its]) => digitsOf(its) === value)
-  return number ? line.slice(0, number.index) : undefined
+const GAP = '{}'
+
+/** "Order {}" for a line that says a value as a whole. "jo.ann@shop.test" is not Ann's, and 1550 is not 155. */
+export function withGaps(line: string, value: string): string {
+  if (value === '') return line
+  const whole = `(?<!\\p{L}[-._+]?|\\d[.,]?)${literal(value)}(?![-._+,@]?[\\p{L}\\d])`
+  const left = line.replace(new RegExp(whole, 'giu'), GAP)
+  if (left !== line || value.length < MIN_LENGTH) return left
+  return line.replace(NUMBER, number => (digitsOf(number) === value ? GAP : number))
 }
 
-export const saysWhole = (line: string, value: string): boolean => textBefore(line, value) !== undefined
+export const saysWhole = (line: string, value: string): boolean => withGaps(line, value) !== line
 
 /**
  * By these a text can speak of it: "Hi Anna" to "anna.berg@shop.test", or to Anna Berg. No word of "Lamp in the hall is

@@ -4,7 +4,7 @@ import type { SkillStep } from '../../messages/skills.ts'
 import { keptSteps } from './keptSteps.ts'
 import { isAskedFor, kindOfNews } from './searchHits.ts'
 
-const el = { tag: 'input', label: 'Number' }
+const el = { tag: 'input', type: 'search', label: 'Number' }
 
 test('whom a search has found is the one who is asked for if the page says so where it did at the recording', () => {
   const cases: [recorded: string, value: string, now: string, asked: string, isHit: boolean][] = [
@@ -15,11 +15,27 @@ test('whom a search has found is the one who is asked for if the page says so wh
     ['order no. 1041, total 89', '1041', 'order no. 1042, total 155', '155', false],
     ['paid €1,041', '1041', 'paid €1,550', '1550', true],
     ['mail: ann@shop.test', 'ann@shop.test', 'vip|mail: bob@shop.test', 'bob@shop.test', true],
+    ['ann berg|ann@shop.test', 'ann', 'cy lund|cy@shop.test', 'cy lund', true],
     ['ann berg (4711)', '4711', 'bob stone (4712)', '4712', true],
     ['ann berg|ann@shop.test', 'ann@shop.test', 'bob stone|bob@shop.test', 'bob@shop.test', true],
     ['ann berg|ann@shop.test', 'ann@shop.test', 'joann fox|joann@shop.test', 'ann@shop.test', false],
     ['lamp|1041|total|89', '1041', 'chair|1042|total|155', '155', false],
     ['1041|89', '1041', '1042|155', '155', false],
+    // The page repeats what was searched for.
+    ['1 found for “ann”|ann|vip', 'ann', '1 found for “cy”|cy|vip', 'cy', true],
+    ['1 found for “ann”|ann|vip', 'ann', '1 found for “john”|jon|vip', 'john', false],
+    ['“ann”: order of ann', 'ann', '“john”: order of jon', 'john', false],
+    ['results for 1041|order|1041|total|89', '1041', 'results for 155|order|1042|total|155', '155', false],
+    // Another number stands right behind or below.
+    ['order 1041|89 eur', '1041', 'order 1042|155 eur', '155', false],
+    ['order 1041|89 eur', '1041', 'order 1550|300 eur|gift', '1550', true],
+    ['order 1041 · €89', '1041', 'order 1042 · €155', '155', false],
+    ['no. 4711|53111 bonn', '4711', 'no. 4712|10115 berlin', '10115', false],
+    ['from|53111 bonn|to|53113 bonn', '53111', 'from|10115 bonn|to|10117 bonn', '10117', false],
+    // Not each of them has a company.
+    ['ann|acme ltd|4711|53111', '4711', 'bob|4712|10115', '10115', false],
+    ['ann|acme ltd|4711|53111', '4711', 'cy|hooli inc|4713|20095', '4713', true],
+    ['pro|ann berg|eve hall', 'ann berg', 'cy lund|tim fox', 'tim fox', false],
   ]
   for (const [recorded, value, now, asked, isHit] of cases) {
     const about = [recorded.split('|')]

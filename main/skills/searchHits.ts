@@ -1,6 +1,6 @@
 import { ANYTHING, type SaidPlace, type SkillStep, type SkillValues } from '../../messages/skills.ts'
 import { saysAsked } from './foundThings.ts'
-import { MIN_LENGTH, numbersIn, saysWhole, textBefore } from './mentions.ts'
+import { MIN_LENGTH, numbersIn, saysWhole, withGaps } from './mentions.ts'
 import { isSearch } from './ownThings.ts'
 import { askedName, fieldName, withValues } from './steps.ts'
 import { fingerprint, isAnother } from './told.ts'
@@ -8,7 +8,7 @@ import { fingerprint, isAnother } from './told.ts'
 /**
  * Whom a search has found is told by the texts about a control, in several kinds: its titles, the fields beside it, and the texts
  * around it. Another day, it is the one who is asked for if two things hold:
- * - The texts say what is asked for behind the same words as at the recording: the total of an order is not its number.
+ * - The texts say what is asked for in the same places as at the recording: the total of an order is not its number.
  * - Where the search had brought somebody else then, it has done so again: with nobody found, the page stays as it was.
  */
 
@@ -22,21 +22,36 @@ export function kindOfNews(
   return kind < 0 ? undefined : kind
 }
 
-const wordsOf = (text: string) => (text.match(/\p{L}+/gu) ?? []).join(' ')
+/** "Order {}", or "{} Bonn" with the line above: no word behind a value tells what it is. */
+const besideGap = (lines: readonly string[], at: number) =>
+  /^[^{]*[\p{L}\d]/u.test(lines[at]!) ? lines[at]! : `${lines[at - 1] ?? ''}\n${lines[at]}`
 
-/** "Order" for both "Order 1041" and the "1041" in the line below "Order". */
-const wordsBefore = (lines: readonly string[], at: number, value: string) =>
-  wordsOf(textBefore(lines[at]!, value) ?? '') || wordsOf(lines[at - 1] ?? '')
+/** "a {} € 0" for "Order {} · €89", and "a @" for "Anna Berg, anna@shop.test". */
+function shapeOf(line: string): string {
+  const parts = line.match(/\{\}|\S+@\S+|\p{L}+|\d+|\p{Sc}/gu) ?? []
+  const kinds = parts.map(part =>
+    part.includes('@') ? '@' : part.replace(/\p{L}+/u, 'a').replace(/\d+/, '0'),
+  )
+  return kinds.filter((kind, at) => kind !== kinds[at - 1]).join(' ')
+}
 
-const linesWith = (lines: readonly string[], value: string) =>
-  [...lines.keys()].filter(at => saysWhole(lines[at]!, value))
+/** Where texts about a thing say a value. */
+function placesIn(texts: readonly string[], value: string): Pick<SaidPlace, 'beside' | 'shape'> {
+  const lines = texts.map(line => withGaps(line, value))
+  const said = [...lines.keys()].filter(at => lines[at] !== texts[at])
+  const shape = [value, ...lines].map(shapeOf).join('\n')
+  return {
+    beside: said.map(at => fingerprint(besideGap(lines, at))),
+    // Who types "Anna" has found "Anna Berg", but "155 EUR" is no order.
+    shape: fingerprint(/\d/.test(value) ? shape : shape.replaceAll('{} a', '{}')),
+  }
+}
 
 /** Where the texts about a thing say what has found it. */
 const placesOf = (about: readonly string[][], name: string, value: string): SaidPlace[] =>
   about.flatMap((texts, kind) => {
-    const lines = linesWith(texts, value)
-    const words = lines.map(at => wordsBefore(texts, at, value)).filter(Boolean)
-    return lines.length > 0 ? { name, kind, lines, behind: words.map(fingerprint) } : []
+    const places = placesIn(texts, value)
+    return places.beside.length > 0 ? { name, kind, ...places } : []
   })
 
 /** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */
@@ -51,7 +66,7 @@ const POINTS = /\b(?:go|jump|skip|scroll) to\b|\bgehe? zu\b|\baller à|\bir a\b|
 
 /** Notes of each thing by which asked texts it may have been found, unless it says them. */
 export function traceFinders() {
-  let asked: { name: string; value: string; isLookup: boolean; isPointer: boolean }[] = []
+  let asked: { name: string; value: string; isLine: boolean; isLookup: boolean; isPointer: boolean }[] = []
   return (step: SkillStep, value: string): SkillStep => {
     const { peers, about = [], news, ...kept } = step
     if (kept.t === 'navigate') asked = []
@@ -59,7 +74,8 @@ export function traceFinders() {
     const name = askedName(kept)
     if (name && value && 'el' in kept) {
       const isPointer = POINTS.test(fieldName(kept.el))
-      asked = [...asked, { name, value, isLookup: isLookup(kept, value), isPointer }]
+      const isLine = kept.el.tag === 'input'
+      asked = [...asked, { name, value, isLine, isLookup: isLookup(kept, value), isPointer }]
     }
     if (finders.length === 0 || !('el' in kept)) return kept
     const own = Object.values({ ...kept.el, group: '' }).join('\n')
@@ -69,8 +85,9 @@ export function traceFinders() {
     const names = finders.map(each => each.name)
     if (saysAsked(own, names) || !(peers || isUnderTitle || news !== undefined)) return kept
     const isPointedAt = finders.at(-1)!.isPointer && kept.el.row !== undefined
-    const saidAt = sought.flatMap(({ name, value }) =>
-      value.length < MIN_LENGTH ? [] : placesOf(about, name, value),
+    // Another comment can have more lines.
+    const saidAt = finders.flatMap(({ name, value, isLine }) =>
+      isLine && value.length >= MIN_LENGTH ? placesOf(about, name, value) : [],
     )
     return {
       ...kept,
@@ -86,21 +103,13 @@ export function traceFinders() {
 }
 
 /**
- * Whether the texts say a value behind the same words as at the recording. Where those were a name, today's has another one before
- * it: then it must be in the same line. What was there `before` the search, such as a list, says it anywhere.
+ * Whether the texts say a value in each place where they did at the recording: above somebody else, a page can repeat what was
+ * searched for. A place is known by what stands right beside it. Where that was a name, today's is another one: then all texts must
+ * be of the same shape.
  */
-function isSaidAgain(
-  { behind, lines }: SaidPlace,
-  before: readonly string[],
-  now: readonly string[],
-  value: string,
-): boolean {
-  const isKnown = (words: string) => behind.includes(fingerprint(words))
-  const hasWords = now.some(line => isKnown(wordsOf(line.replace(/\d.*/, ''))))
-  return linesWith(now, value).some(
-    at =>
-      before.includes(now[at]!) || isKnown(wordsBefore(now, at, value)) || (!hasWords && lines.includes(at)),
-  )
+function isSaidAgain({ beside, shape }: SaidPlace, texts: readonly string[], value: string): boolean {
+  const now = placesIn(texts, value)
+  return now.beside.length > 0 && (now.shape === shape || beside.every(each => now.beside.includes(each)))
 }
 
 /** Whether another thing has come in place of the one that was there. */
@@ -122,12 +131,7 @@ export function isAskedFor(
   // An older skill knows that they said it, and not where.
   if (about) return false
   const todays = (name: string) => params[name]?.trim() ?? ''
-  const isSaid = (place: SaidPlace) => {
-    const texts = now[place.kind] ?? []
-    const old = news === undefined ? texts : (before[place.kind] ?? [])
-    return isSaidAgain(place, old, texts, todays(place.name))
-  }
-  if (!saidAt.every(isSaid)) return false
+  if (!saidAt.every(place => isSaidAgain(place, now[place.kind] ?? [], todays(place.name)))) return false
   const old = news === undefined ? [] : (before[news] ?? [])
   return old.length === 0 || isReplaced(old, now[news!] ?? [], Object.keys(foundBy).map(todays))
 }
