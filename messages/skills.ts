@@ -26,7 +26,7 @@ export const TARGET_FIELDS = [
   /** The titles above its row that name a day or a month. No skill keeps them, but the one that is asked at each run. */
   'headings',
   'heading',
-  /** "yes" where other rows begin with the same name. */
+  /** "yes" where other rows begin with the same name, or else "mail" where they say the same address. */
   'shared',
   /** The titles above its row, or all that is written above a day, one a line. */
   'group',

@@ -223,11 +223,12 @@ function describeAmong(
   const placesOfOwn = own.map(line => places.find(([, its]) => its === line)?.[0] ?? '')
   const isShared =
     name !== marks && told.some(({ lines }) => lines.some(each => each.split('\n')[0] === name))
+  const hasSharedMail = own.some(line => line.includes('@') && told.some(each => says(each, line)))
   return {
     row: marks,
     up: String(up),
     ...(own.length > 0 && !isDay(element) && { own: own.join('\n'), places: placesOfOwn.join('\n') }),
-    ...(isShared && { shared: 'yes' }),
+    ...((isShared || hasSharedMail) && { shared: isShared ? 'yes' : 'mail' }),
     ...(group && { group }),
     ...(thing && { thing }),
     ...((spot || isNewest) && { spot: spot || FIRST }),

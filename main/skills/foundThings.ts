@@ -19,7 +19,7 @@ function namesAsked(text: string, asked: AskedValues): boolean {
  * only the whole tells which it is.
  */
 export function withNameOfRow(step: SkillStep, asked: AskedValues): SkillStep {
-  if (step.t !== 'click' || step.isOwn || step.el.shared) return step
+  if (step.t !== 'click' || step.isOwn || step.el.shared === 'yes') return step
   const { row = '', up, thing: _thing, spot, group, ...alone } = step.el
   const { tag, text = '' } = alone
   // "Pay 250" is no name.
@@ -42,6 +42,13 @@ function linesWithDays(text: string, asked: AskedValues): string[] {
   })
 }
 
+/** The place of what fills one of several cells: "2/5 1/1". */
+const OWN_CELL = /\/(?!1 )\d+ 1\/1$/
+
+/** Whether a row is that of an asked address, whoever stands before it. */
+const isRowOfMail = (line: string, place: string, asked: AskedValues) =>
+  OWN_CELL.test(place) && asked.some(([name, value]) => line === `{${name}}` && value.includes('@'))
+
 /**
  * Who has typed "December 2026" and gone to "INV-7700, December 2026" wants the row of another month then, whatever number it
  * has. Behind "Anna Berg", the month can be there by chance: with another one, the agent goes on.
@@ -55,11 +62,13 @@ export function withAskedLine(step: SkillStep, asked: AskedValues): SkillStep {
   const marks = el.row?.split('\n') ?? []
   if (at < 0 || saysAsked(marks[0], names) || saysAsked(el.text, names)) return { ...step, el }
   const isNumber = (line: string) => namesAsked(lines[at]!, asked) && line.search(THING_NUMBER) >= 0
-  const before = lines.slice(0, at).filter(line => !isNumber(line) && marks.some(mark => line.includes(mark)))
+  const { [at]: place = '' } = places.split('\n')
+  const isKnown = !el.shared && isRowOfMail(lines[at]!, place, asked)
+  const isMark = (line: string) => !isKnown && !isNumber(line) && marks.some(mark => line.includes(mark))
+  const before = lines.slice(0, at).filter(isMark)
   const row = [...before, lines[at]!].flatMap(line => [ANYTHING, line])
   const { href: _href, thing: _thing, shared: _shared, spot, ...kept } = el
   const isInSpot = spot !== undefined && spot !== 'first'
-  const place = places.split('\n')[at]
   const marksOfRow = { row: [...row, ANYTHING].join('\n'), ...(place && { place }) }
   return { ...step, el: { ...kept, ...marksOfRow, ...(isInSpot && { spot }) } }
 }

@@ -629,6 +629,23 @@ test('a row that says what is asked at each run is known by that, or else by all
         '1043',
         table(`${link(1042)} | Cy Lund`, `${link(1043, 'data-it')} | Di Day`),
       ],
+      ...[
+        ['Ann | ann@shop.test | Bonn | [*Reset]'],
+        ['Ann | joann@shop.test | Bonn | [Reset]'],
+        ['Ann | eve@shop.test | ann@shop.test | [Reset]'],
+        ['Ann | ann@shop.test | Bonn | [Reset]', 'Eve | ann@shop.test | Rome | [Reset]'],
+      ].map((now): [string, string, string, string] => [
+        'bob@shop.test',
+        table('Bob | bob@shop.test | Rome | [*Reset]', 'Ann | ann@shop.test | Bonn | [Reset]'),
+        'ann@shop.test',
+        table('Cy | cy@shop.test | Oslo | [Reset]', ...now),
+      ]),
+      [
+        'bob@shop.test',
+        table('Pro | bob@shop.test | [*Cancel]', 'Basic | bob@shop.test | [Cancel]'),
+        'ann@shop.test',
+        table('Pro | cy@shop.test | [Cancel]', 'Basic | ann@shop.test | [Cancel]'),
+      ],
       [
         '250',
         table('Ann | [*Pay 250]', 'Bob | [Pay 300]'),
