@@ -45,6 +45,9 @@ export function unmarkedControl(part: Element): Element | undefined {
   return fieldDrawnBy(part) ? undefined : wholeWithHand(part)
 }
 
+/** Whether a row without any mark can be clicked, in an open list or in the page itself. */
+export const isUnmarkedRow = (row: Element): boolean => isInOpenList(row) || unmarkedControl(row) === row
+
 /** Many a page marks what is under the pointer or has the focus. */
 const withoutPointer = (classes: string) =>
   classes

@@ -14,7 +14,7 @@ import {
   withoutNumbers,
 } from '../pageElements/describe.ts'
 import { labelText } from '../pageElements/labelText.ts'
-import { isInOpenList, looksLike, unmarkedRows } from './lists.ts'
+import { isUnmarkedRow, looksLike, unmarkedRows } from './lists.ts'
 import { inOwnRow, isNewestLink, isSameThing, NEWEST } from './rows.ts'
 
 /** What an element is known by, apart from its place and its words. */
@@ -73,7 +73,7 @@ function sameKind({ tag, role }: StepTarget): Element[] {
   const isControl = /^(?:a|button|summary|label|option|input|select|textarea|.+-.*)$/.test(tag)
   const its = CSS.escape(tag)
   if (isControl) return all(its)
-  return [...all(`${its}[onclick]`), ...all(`${unmarkedRows(its)}:not([onclick])`).filter(isInOpenList)]
+  return [...all(`${its}[onclick]`), ...all(`${unmarkedRows(its)}:not([onclick])`).filter(isUnmarkedRow)]
 }
 
 function byText(target: StepTarget, isWanted: Choice): Element[] {

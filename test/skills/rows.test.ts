@@ -12,9 +12,10 @@ const SCRIPT = `
   import { findTarget } from './content/skills/locate.ts'
   import { describeRow } from './content/skills/rows.ts'
   import { replayedTexts } from './content/pageElements/surroundings.ts'
-  globalThis.choose = (chosenFor, names) => {
-    document.body.innerHTML = names.map(name => \`<li role="option">\${name}</li>\`).join('')
-    return findTarget({ tag: 'li', role: 'option', text: chosenFor, chosenFor })?.textContent
+  globalThis.choose = (chosenFor, names, role) => {
+    const mark = role ? \`role="\${role}"\` : 'style="cursor: pointer"'
+    document.body.innerHTML = names.map(name => \`<li \${mark}>\${name}</li>\`).join('')
+    return findTarget({ tag: 'li', ...(role && { role }), text: chosenFor, chosenFor })?.textContent
   }
   globalThis.isFound = (html, target) => {
     document.body.innerHTML = html
@@ -685,9 +686,10 @@ test("of today's suggestions only the one that can be meant is chosen", () =>
       ['Nova 15 ', ['Nova 15 Pro', 'Nova <b>15</b><small>€499</small>'], 'Nova 15€499'],
     ]
     for (const [typed, names, chosen] of cases)
-      assert.equal(
-        await evaluate(`choose(${JSON.stringify(typed)}, ${JSON.stringify(names)})`),
-        chosen,
-        typed,
-      )
+      for (const role of ['option', ''])
+        assert.equal(
+          await evaluate(`choose(${JSON.stringify(typed)}, ${JSON.stringify(names)}, '${role}')`),
+          chosen,
+          `${typed} ${role}`,
+        )
   }))
