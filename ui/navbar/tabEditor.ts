@@ -17,6 +17,8 @@ let isShown = false
 let offered: string | undefined
 let editedTab = ''
 let isTyped = false
+/** A text of several lines is being pasted as one. */
+let isJoining = false
 /** What was typed for tabs that the user has left since. */
 const unfinished = new Map<string, string>()
 
@@ -105,7 +107,9 @@ export const tabEditor = {
       // What is typed can be the same address.
       offered = undefined
       isTyped = true
-      if (!isComposing) searchbar.showResults(input.value, { isDeletion: inputType.includes('delete') })
+      // Nothing is added to what is pasted either: "/pull/12" is whole.
+      const isDeletion = inputType.includes('delete') || inputType === 'insertFromPaste' || isJoining
+      if (!isComposing) searchbar.showResults(input.value, { isDeletion })
     })
     input.addEventListener('paste', pasteJoined)
     input.addEventListener('compositionend', () => searchbar.showResults(input.value))
@@ -151,7 +155,9 @@ function pasteJoined(event: ClipboardEvent): void {
   const joined = urlParser.joinLines(text)
   if (joined === text) return
   event.preventDefault()
+  isJoining = true
   document.execCommand('insertText', false, joined)
+  isJoining = false
 }
 
 /** What stands in the field is a completion, and not only begins like one. */

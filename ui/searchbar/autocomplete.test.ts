@@ -56,6 +56,9 @@ test('an address completes in the form that was begun, and leads to the page tha
         1,
       ],
       ['example.com/path', `${page}?page=7`, 'example.com/path|', 'https://example.com/path', 0],
+      ['example.com/Path', page, 'example.com/Path|', undefined, -1],
+      ['https://Example.com/path', page, 'https://Example.com/path|', page, 1],
+      ['example.com/path/', page, 'example.com/path/|', undefined, -1],
       ['other', page, 'other|', undefined, -1],
       ['set', 'zuli://settings', 'set|', undefined, -1],
     ]
@@ -73,6 +76,19 @@ test('what was typed through a longer completion, and is whole, loses the rest',
   assert.equal(autocompleteURL(input, address), 0)
   assert.equal(shown(input), 'http://localhost:3000|')
   assert.equal(input.dataset.autocompleteRef, 'http://localhost:3000/')
+})
+
+test('what is pasted, or left after a deletion, gets nothing added, and is still known', () => {
+  const site = 'http://wiki.corp/pull/123'
+  const answers = ['wiki.corp', 'wiki.corp/pull/12', 'wiki.corp/pull/123'].map(typed => {
+    const input = field(`${typed}|`)
+    return [autocompleteURL(input, site, false), shown(input), input.dataset.autocompleteRef]
+  })
+  assert.deepEqual(answers, [
+    [0, 'wiki.corp|', 'http://wiki.corp/'],
+    [-1, 'wiki.corp/pull/12|', undefined],
+    [1, 'wiki.corp/pull/123|', site],
+  ])
 })
 
 test('nothing changes while the caret stands inside the text', () => {

@@ -35,24 +35,22 @@ export function autocomplete(input: HTMLInputElement, candidates: readonly Candi
   return { valid: true, matchIndex }
 }
 
+const withoutPrefix = (address: string) => address.replace('//www.', '//')
+
 /** The address that is typed in whole, if a page or the site of a known one has it. It is meant as it is. */
 function addressTyped(typed: string, { protocol, host, pathname, href }: URL): string | undefined {
-  const own = /^https?:/i.test(typed) ? typed : `${protocol}//${typed}`
-  const isTyped = (known: string) =>
-    own.toLowerCase().startsWith(protocol) &&
-    urlParser.basicURL(known).toLowerCase() === urlParser.basicURL(own).toLowerCase()
+  const own = URL.parse(/^https?:/i.test(typed) ? typed : `${protocol}//${typed}`)?.href
+  const isTyped = (known: string) => own !== undefined && withoutPrefix(known) === withoutPrefix(own)
   if (isTyped(href)) return href
-  return [host, host + pathname].some(name => isTyped(`${protocol}//${name}`))
-    ? URL.parse(own)?.href
-    : undefined
+  return ['/', pathname].some(path => isTyped(`${protocol}//${host}${path}`)) ? own : undefined
 }
 
 /**
  * Completes a known address in the shortest form that continues the typed text. Gives 1 when the field then stands
  * for the address, 0 when it stands for a shorter one, such as the front page of its site, and -1 when nothing was
- * completed.
+ * completed. Unless it `mayAdd` anything, only what is typed in whole counts.
  */
-export function autocompleteURL(input: HTMLInputElement, address: string): 1 | 0 | -1 {
+export function autocompleteURL(input: HTMLInputElement, address: string, mayAdd = true): 1 | 0 | -1 {
   const url = URL.parse(address)
   if (!url) return -1
   const { protocol, host, pathname, search, hash, href } = url
@@ -62,12 +60,15 @@ export function autocompleteURL(input: HTMLInputElement, address: string): 1 | 0
   const typed = typedText(input)
   const whole = isWeb && addressTyped(typed, url)
   const sites: Candidate[] = isWeb ? [host, withoutWww(host)].map(name => [name, siteAddress(name)]) : []
-  const pages: Candidate[] = [
+  const known: Candidate[] = [
     [urlParser.basicURL(address), href],
     [address, href],
   ]
+  // "/readme" is another page than "/README".
+  const pages = known.filter(([text]) => !isWeb || text.length > typed.length)
 
-  const completion = autocomplete(input, whole ? [[typed, whole]] : [...sites, ...pages])
+  const candidates = mayAdd ? [...sites, ...pages] : []
+  const completion = autocomplete(input, whole ? [[typed, whole]] : candidates)
   if (!completion.valid) return -1
   const isSite = completion.matchIndex < sites.length && pathname + search + hash !== '/'
   return (whole ? whole !== href : isSite) ? 0 : 1

@@ -23,12 +23,13 @@ function complete(
   input: HTMLInputElement,
   { url }: FoundPlace,
   isFirst: boolean,
+  mayAdd: boolean,
 ): 'page' | 'site' | undefined {
   const search = searchEngine.getSearch(url)
   if (isFirst && search?.engine === searchEngine.getCurrent().name) {
-    return autocomplete(input, [[search.search]]).valid ? 'page' : undefined
+    return mayAdd && autocomplete(input, [[search.search]]).valid ? 'page' : undefined
   }
-  return ({ 1: 'page', 0: 'site', [-1]: undefined } as const)[autocompleteURL(input, url)]
+  return ({ 1: 'page', 0: 'site', [-1]: undefined } as const)[autocompleteURL(input, url, mayAdd)]
 }
 
 function describe(place: FoundPlace, text: string): SearchbarItem {
@@ -68,13 +69,15 @@ function drawPlaces(
   input: HTMLInputElement,
   flags: InputFlags,
 ): void {
-  let completes = !flags.isDeletion && isStillTyped(input, text)
+  let completes = isStillTyped(input, text)
   const meant = found.find(place => isWhole(text, place))
   const rows = found.slice(0, MAX_ROWS)
   if (meant && !rows.includes(meant)) rows.splice(-1, 1, meant)
   for (const [index, place] of rows.entries()) {
     const completed =
-      completes && (!meant || place === meant) ? complete(input, place, index === 0) : undefined
+      completes && (!meant || place === meant)
+        ? complete(input, place, index === 0, !flags.isDeletion)
+        : undefined
     if (completed) completes = false
     if (completed === 'page') {
       searchbarPlugins.setTopAnswer('places', { ...describe(place, text), fakeFocus: true })
