@@ -37,12 +37,29 @@ export function autocomplete(input: HTMLInputElement, candidates: readonly Candi
 
 const withoutPrefix = (address: string) => address.replace('//www.', '//')
 
+const asAddress = (typed: string, { protocol }: URL) =>
+  URL.parse(/^https?:/i.test(typed) ? typed : `${protocol}//${typed}`)
+
 /** The address that is typed in whole, if a page or the site of a known one has it. It is meant as it is. */
-function addressTyped(typed: string, { protocol, host, pathname, href }: URL): string | undefined {
-  const own = URL.parse(/^https?:/i.test(typed) ? typed : `${protocol}//${typed}`)?.href
+function addressTyped(typed: string, url: URL): string | undefined {
+  const { protocol, host, pathname, href } = url
+  const own = asAddress(typed, url)?.href
   const isTyped = (known: string) => own !== undefined && withoutPrefix(known) === withoutPrefix(own)
   if (isTyped(href)) return href
   return ['/', pathname].some(path => isTyped(`${protocol}//${host}${path}`)) ? own : undefined
+}
+
+/** Has a text open as an address of the same host as a known one: only the history knows the hosts of an intranet. */
+export function takeAsAddress(input: HTMLInputElement, known: readonly string[]): void {
+  const { value, dataset } = input
+  if (dataset.autocompleteText === value) return
+  const sites = known.map(address => new URL(address)).filter(({ protocol }) => /^https?:$/.test(protocol))
+  const own = sites.flatMap(url => {
+    const address = asAddress(value, url)
+    // "anna@wiki.corp" is none.
+    return address?.hostname === url.hostname && !address.username ? address.href : []
+  })
+  if (own[0]) Object.assign(dataset, { autocompleteText: value, autocompleteRef: own[0] })
 }
 
 /**

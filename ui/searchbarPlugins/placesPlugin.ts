@@ -2,7 +2,7 @@ import type { FoundPlace } from '../../messages/places/places.ts'
 import { deleteVisited } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
 import { readerDecision } from '../readerView/readerView.ts'
-import { autocomplete, autocompleteURL, isStillTyped } from '../searchbar/autocomplete.ts'
+import { autocomplete, autocompleteURL, isStillTyped, takeAsAddress } from '../searchbar/autocomplete.ts'
 import type { InputFlags } from '../searchbar/searchbar.ts'
 import type { SearchbarItem } from '../searchbar/searchbarItem.ts'
 import { type PluginName, searchbarPlugins } from '../searchbar/searchbarPlugins.ts'
@@ -91,6 +91,8 @@ function drawPlaces(
     }
     addPlace('places', place, text)
   }
+  const known = found.map(({ url }) => url)
+  if (input.value === text) takeAsAddress(input, known)
 }
 
 /** Finds visited pages and bookmarks: by address, title and tags at once, and by their texts when typing pauses. */
