@@ -46,6 +46,16 @@ test('whom a search has found is the one who is asked for if the page says so wh
   }
 })
 
+test('where the texts nearby do not say what was asked for, the whole page has to', () => {
+  const about = [[], [], ['total 89'], ['order 1041', 'total 89', 'refund']]
+  const now = [[], [], ['total 155'], ['order 1042', 'total 155', 'refund']]
+  const search = { step: { t: 'type', el, value: '1041' }, askFor: 'Number' }
+  const click = { t: 'click', el: { tag: 'button', text: 'Refund' }, about, news: 2 }
+  const [, kept] = keptSteps([search, { step: click, askFor: undefined }])
+  assert.equal(isAskedFor(kept!, [], now, { Number: '1042' }), true)
+  assert.equal(isAskedFor(kept!, [], now, { Number: '155' }), false)
+})
+
 test('a search that finds nobody leaves who was there, whatever the page says of it', () => {
   const cases: [before: string, now: string, isHit: boolean][] = [
     ['cy', 'bob', true],

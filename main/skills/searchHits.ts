@@ -6,11 +6,14 @@ import { askedName, fieldName, withValues } from './steps.ts'
 import { fingerprint, isAnother } from './told.ts'
 
 /**
- * Whom a search has found is told by the texts about a control, in several kinds: its titles, the fields beside it, and the texts
- * around it. Another day, it is the one who is asked for if two things hold:
+ * Whom a search has found is told by the texts about a control, in several kinds: its titles, the fields beside it, the texts
+ * around it, and if those don't say it, the whole page. Another day, it is the one who is asked for if two things hold:
  * - The texts say what is asked for in the same places as at the recording: the total of an order is not its number.
  * - Where the search had brought somebody else then, it has done so again: with nobody found, the page stays as it was.
  */
+
+/** The last kind: all that the page says. */
+const WHOLE_PAGE = 3
 
 /** The first kind of texts in which a search has brought anything. A line that only repeats it tells of nothing. */
 export function kindOfNews(
@@ -18,7 +21,7 @@ export function kindOfNews(
   search: { text: string; said: string } | undefined,
 ): number | undefined {
   const isNew = (line: string) => search && !search.said.includes(line) && !saysWhole(line, search.text)
-  const kind = about.findIndex(lines => lines.some(isNew))
+  const kind = about.slice(0, WHOLE_PAGE).findIndex(lines => lines.some(isNew))
   return kind < 0 ? undefined : kind
 }
 
@@ -86,9 +89,12 @@ export function traceFinders() {
     if (saysAsked(own, names) || !(peers || isUnderTitle || news !== undefined)) return kept
     const isPointedAt = finders.at(-1)!.isPointer && kept.el.row !== undefined
     // Another comment can have more lines.
-    const saidAt = finders.flatMap(({ name, value, isLine }) =>
-      isLine && value.length >= MIN_LENGTH ? placesOf(about, name, value) : [],
-    )
+    const saidAt = finders.flatMap(({ name, value, isLine, isLookup }) => {
+      if (!isLine || value.length < MIN_LENGTH) return []
+      const near = placesOf(about.slice(0, WHOLE_PAGE), name, value)
+      // A button can stand beside the total of an order, far below its number.
+      return near.length === 0 && isLookup && news !== undefined ? placesOf(about, name, value) : near
+    })
     return {
       ...kept,
       foundBy: Object.fromEntries(finders.map(each => [each.name, fingerprint(each.value)])),

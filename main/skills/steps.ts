@@ -51,8 +51,8 @@ const cleanTargets = (sent: unknown): StepTarget[] =>
 
 const cleanAbout = (sent: readonly unknown[]): string[][] =>
   sent
-    .slice(0, 3)
-    .map(lines => (Array.isArray(lines) ? lines.slice(0, 50).map(line => textOf(line, 100)) : []))
+    .slice(0, 4)
+    .map(lines => (Array.isArray(lines) ? lines.slice(0, 500).map(line => textOf(line, 100)) : []))
 
 const cleanPeers = ({ list, names, ...marks }: Record<string, unknown>): Peers => ({
   list: textOf(list, 300),
