@@ -24,6 +24,7 @@ import { changed, isNetworkingActive } from './records.ts'
 import { addError, rt } from './runState.ts'
 import { startServices } from './services.ts'
 import {
+  coverDocuments,
   hasUnsavedWindow,
   hasUnsavedWork,
   pageOpened,
@@ -118,6 +119,7 @@ export function startRuntime(): void {
   pages.onFrameStep(onFrameStep)
   internalPages.onStandIn(mayStandIn)
   pages.answer('hasUnsavedCover', hasUnsavedWork)
+  pages.answer('coverDocuments', coverDocuments)
   requests.use('extensions', judgeRequest, ['*'])
   requests.onSignIn(answerSignIn)
   neighbours.extensions = {

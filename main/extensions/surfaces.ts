@@ -8,8 +8,8 @@ import type { PagePlace } from '../../platform/extensions/contexts.ts'
 import type { ExtensionWindow } from '../../platform/extensions/hostPage.ts'
 import type { Line } from '../../platform/extensions/line.ts'
 import { idFromUrl } from '../../platform/extensions/shared/wire.ts'
-import { coverStandIn } from '../../platform/extensions/tabPage.ts'
-import type { FrameDocument } from '../../platform/pages/frames.ts'
+import { coverStandIn, documentsIn } from '../../platform/extensions/tabPage.ts'
+import type { FrameDocument, ScriptedDocument } from '../../platform/pages/frames.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import { typingInPages } from '../../platform/pages/remote/typing.ts'
 import { windowManager } from '../../platform/services/windowManager.ts'
@@ -216,19 +216,29 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
   })
 }
 
-/** Whether a page on such a surface, or a frame in it, would ask before it is left. */
-async function wouldAsk(isMeant: (surface: Surface) => boolean): Promise<boolean> {
+/** The lines of the pages on such surfaces, and of the frames in them. */
+function linesOn(isMeant: (surface: Surface) => boolean): Line[] {
   const lines = [...extensions.values()].flatMap(ext => [...ext.lines])
-  const shown = lines.filter(line => {
+  return lines.filter(line => {
     const surface = surfaceOf(line)
     return surface !== undefined && isMeant(surface)
   })
-  const answers = await Promise.all(shown.map(line => line.ask('page.hasUnsavedWork')))
+}
+
+/** Whether one of them would ask before it is left. */
+async function wouldAsk(isMeant: (surface: Surface) => boolean): Promise<boolean> {
+  const answers = await Promise.all(linesOn(isMeant).map(line => line.ask('page.hasUnsavedWork')))
   return answers.includes(true)
 }
 
-export const hasUnsavedWork = (page: PageView): Promise<boolean> =>
-  wouldAsk(surface => surface.kind === 'tab' && surface.page === page)
+const isCoverOf = (page: PageView) => (surface: Surface) => surface.kind === 'tab' && surface.page === page
+
+export const hasUnsavedWork = (page: PageView): Promise<boolean> => wouldAsk(isCoverOf(page))
+
+export async function coverDocuments(page: PageView): Promise<ScriptedDocument[]> {
+  const line = linesOn(isCoverOf(page)).find(ownSurface)
+  return line ? documentsIn(places.get(line)!.session) : []
+}
 
 /** A page that hangs must not keep the program from ending. */
 export const hasUnsavedWindow = (): Promise<boolean> =>

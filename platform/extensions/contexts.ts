@@ -14,6 +14,7 @@ export interface PagePlace {
   /** False for a frame inside the page. */
   isTop: boolean
   frameId: string
+  session: Session
 }
 
 export interface ConsoleError {
@@ -131,7 +132,7 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
           )
           // Its first page can't have changed the name yet.
           frameName ??= message.frameName
-          host.opened(context.line, { name: frameName, isTop: message.isTop === true, frameId })
+          host.opened(context.line, { name: frameName, isTop: message.isTop === true, frameId, session })
         }
       }
     })

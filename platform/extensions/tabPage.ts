@@ -1,5 +1,8 @@
-import type { FrameDocument } from '../pages/frames.ts'
+import type { Protocol } from 'devtools-protocol'
+import { WORLD } from '../inPage/wire.ts'
+import type { FrameDocument, ScriptedDocument } from '../pages/frames.ts'
 import type { PageView } from '../pages/pageView.ts'
+import type { Session } from '../protocol/session.ts'
 import { toStandInAddress } from './standIn.ts'
 
 /** A page of an extension that lies over its stand-in in a tab. */
@@ -35,4 +38,20 @@ export function coverStandIn(
       guest.command('cover', null)
     },
   }
+}
+
+/** Those of a page that covers a tab's own, and of the frames in it that share its process. */
+export async function documentsIn(session: Session): Promise<ScriptedDocument[]> {
+  const framesOf = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): Protocol.Page.Frame[] => [
+    frame,
+    ...childFrames.flatMap(framesOf),
+  ]
+  const { frameTree } = await session.send('Page.getFrameTree')
+  return Promise.all(
+    framesOf(frameTree).map(async ({ id: frameId, parentId }) => {
+      const world = { frameId, worldName: WORLD }
+      const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world)
+      return { frameId, parentId, isMainFrame: frameId === frameTree.frame.id, session, contextId }
+    }),
+  )
 }

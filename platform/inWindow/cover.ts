@@ -5,16 +5,19 @@ import { isGuest } from './controlledFrame.ts'
 export interface Cover {
   readonly frame: HTMLElement
   focus(): void
-  /** Takes the guest's place and visibility. */
+  /** Takes the guest's place, visibility and zoom. */
   follow(): void
   remove(): void
 }
+
+const PLACE = ['left', 'top', 'width', 'height'] as const
 
 /** `refuseQuestions` ends what the page asks, which the engine shows on top of the whole window. */
 export function coverGuest(
   guest: HTMLElement,
   page: { url: string; name: string },
   refuseQuestions: () => Promise<void>,
+  zoom: () => number,
 ): Cover {
   const frame = document.createElement('iframe')
   Object.assign(frame, { sandbox: EXTENSION_SANDBOX, name: page.name, src: page.url })
@@ -41,7 +44,9 @@ export function coverGuest(
     },
     follow() {
       const wasShown = frame.style.visibility === ''
-      frame.style.cssText = `${guest.style.cssText};background:Canvas`
+      frame.style.cssText = `${guest.style.cssText};background:Canvas;zoom:${zoom()}`
+      // The zoom is also that of the frame's own lengths.
+      for (const length of PLACE) frame.style[length] = `calc(${guest.style[length]} / ${zoom()})`
       if (wasShown && frame.style.visibility !== '') refuseQuestions()
     },
     remove() {

@@ -185,12 +185,13 @@ export class GuestElement {
     refuseQuestions: () => Promise<void>,
   ): void {
     this.cover?.remove()
-    this.cover = page ? coverGuest(this.element, page, refuseQuestions) : undefined
+    this.cover = page ? coverGuest(this.element, page, refuseQuestions, () => this.#zoom) : undefined
   }
 
   /** For all pages of the host, as the engine has it: then the next one comes with it, and finds its place again. */
   async setZoom(factor = this.#zoom): Promise<void> {
     this.#zoom = factor
+    this.cover?.follow()
     try {
       await this.element.setZoomMode(this.#zoomMode)
       const isNew = Math.abs((await this.element.getZoom()) - this.#zoom) > SAME_ZOOM

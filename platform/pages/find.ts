@@ -1,6 +1,6 @@
 import type { FindEnd, FrameFind, FrameMatches } from '../inPage/find/index.ts'
 import type { FindResult } from './events.ts'
-import type { FrameDocument, Frames } from './frames.ts'
+import type { Frames, ScriptedDocument } from './frames.ts'
 
 const FIND = 'corvellaFind'
 /** A frame that does not answer must not hold up the others. */
@@ -9,7 +9,7 @@ const FRAME_LIMIT = 3000
 const PAGE_LIMIT = 20_000
 
 interface Found extends FrameMatches {
-  document: FrameDocument
+  document: ScriptedDocument
 }
 
 /** Matches of a document that stand on the page one after the other, with no frame between them. */
@@ -45,6 +45,7 @@ function inOrder(found: Found, all: readonly Found[], isAboveScreen = false): St
 export class PageFind {
   readonly #frames: Frames
   readonly #script: string
+  readonly #coverDocuments: () => Promise<ScriptedDocument[]>
   #text = ''
   #found: Found[] = []
   #stretches: Stretch[] = []
@@ -54,9 +55,10 @@ export class PageFind {
   /** How many texts were asked for. */
   #texts = 0
 
-  constructor(frames: Frames, script: string) {
+  constructor(frames: Frames, script: string, coverDocuments: () => Promise<ScriptedDocument[]>) {
     this.#frames = frames
     this.#script = script
+    this.#coverDocuments = coverDocuments
   }
 
   /**
@@ -98,7 +100,7 @@ export class PageFind {
 
   async #search(text: string): Promise<void> {
     this.#text = text
-    const documents = this.#frames.all()
+    const documents = [...this.#frames.all(), ...(await this.#coverDocuments())]
     const answers = await Promise.all(documents.map(document => this.#call(document, 'search', text)))
     const all = documents.flatMap((document, index) => {
       const answer = answers[index]
@@ -140,7 +142,7 @@ export class PageFind {
   }
 
   async #call<Name extends keyof FrameFind>(
-    document: FrameDocument,
+    document: ScriptedDocument,
     name: Name,
     ...args: Parameters<FrameFind[Name]>
   ): Promise<ReturnType<FrameFind[Name]> | undefined> {

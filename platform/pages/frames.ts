@@ -27,6 +27,12 @@ export interface FrameDocument {
   contextId?: number
 }
 
+/** What it takes to run a script in a document, and to know its place among others. */
+export type ScriptedDocument = Pick<
+  FrameDocument,
+  'frameId' | 'parentId' | 'isMainFrame' | 'session' | 'contextId'
+>
+
 export interface FrameEvents {
   /** `isError` for the page that the engine shows in place of one that it could not load. */
   committed: [document: FrameDocument, isError: boolean, status: Promise<number>]
@@ -279,7 +285,7 @@ export class Frames extends EventEmitter<FrameEvents> {
 
   /** Runs a script in the layer's world of a document. */
   async evaluate(
-    { session, contextId }: FrameDocument,
+    { session, contextId }: ScriptedDocument,
     expression: string,
     limit?: number,
   ): Promise<unknown> {

@@ -1,6 +1,7 @@
 import type { PermissionDetails } from '../../messages/sites/permissions.ts'
 import type { CheckedPermission } from '../pageWorld/wire.ts'
 import { withinLimit } from '../timeLimit.ts'
+import type { ScriptedDocument } from './frames.ts'
 import type { PageView } from './pageView.ts'
 
 /**
@@ -12,6 +13,8 @@ export interface PageQuestions {
   dialog(page: PageView, dialog: PageDialog): Answer<DialogAnswer | undefined>
   /** Whether what covers the page in its tab has unsaved work. */
   hasUnsavedCover(page: PageView): Answer<boolean>
+  /** The documents of what covers the page, which are searched with its own. */
+  coverDocuments(page: PageView): Answer<ScriptedDocument[]>
   /**
    * The page has unsaved work and is about to be replaced by another one: may it go? It goes if nobody answers. The
    * signal fires when somebody else has answered.

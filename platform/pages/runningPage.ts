@@ -155,7 +155,7 @@ export function runPage(
     messages,
     dialogs,
     departure,
-    find: new PageFind(frames, findScript),
+    find: new PageFind(frames, findScript, () => questions.ask('coverDocuments', [], page)),
     devTools,
   }
   frames.on('message', (message, document) => {

@@ -351,6 +351,29 @@ test('a page of the extension shows in a tab, with its title and the keys of the
   await showsTabs(browser, 'second', 'linked', '[Choices]')
 })
 
+test("in a tab, an extension's page and the frames in it are searched and zoomed", async () => {
+  const inTab = await browser.findInExtension('options.html?tab')
+  await inTab.evaluate(`(() => {
+    const frame = document.createElement('iframe')
+    document.body.append('needle', frame)
+    frame.contentDocument.body.append('needle')
+  })()`)
+  await inTab.until('document.hasFocus()')
+  browser.press('ctrl+f')
+  await browser.until(`document.activeElement.id === 'findinpage-input'`)
+  browser.type('needle')
+  await browser.until(`document.getElementById('findinpage-count').textContent.startsWith('1 of 2')`)
+  browser.press('Escape')
+  await inTab.until(`document.hasFocus() && String(getSelection()) === 'needle'`)
+
+  const width = await inTab.evaluate<number>('innerWidth')
+  browser.press('ctrl+plus')
+  await inTab.until(`innerWidth < ${width}`)
+  browser.press('ctrl+0')
+  await inTab.until(`innerWidth === ${width}`)
+  await inTab.evaluate(`document.querySelector('iframe').remove()`)
+})
+
 test("in a hidden tab, an extension's page leaves the keyboard to whoever has it, whatever its script does", async () => {
   const inTab = await browser.findInExtension('options.html?tab')
   await inTab.until('document.hasFocus()')

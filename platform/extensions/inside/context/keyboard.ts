@@ -213,6 +213,11 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
   }
   addEventListener('mousedown', event => setTimeout(onPress, 0, event), true)
 
+  // The end of a search leaves the user at what was found, and in no field.
+  document.addEventListener('selectionchange', () => {
+    if (!hasKeyboard() && getSelection()?.type === 'Range') wanted.elements = []
+  })
+
   // A tab without the keyboard still knows which element has the focus, and the dialogs of libraries go by that.
   for (const { prototype } of [Document, ShadowRoot]) {
     const { get } = Object.getOwnPropertyDescriptor(prototype, 'activeElement')!
