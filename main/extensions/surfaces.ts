@@ -225,7 +225,7 @@ function linesOn(isMeant: (surface: Surface) => boolean): Line[] {
   })
 }
 
-/** Whether one of them would ask before it is left. */
+/** Whether a page on such a surface, or a frame in it, would ask before it is left. */
 async function wouldAsk(isMeant: (surface: Surface) => boolean): Promise<boolean> {
   const answers = await Promise.all(linesOn(isMeant).map(line => line.ask('page.hasUnsavedWork')))
   return answers.includes(true)

@@ -40,6 +40,7 @@ export interface PageMembers {
   isDevToolsOpened(): boolean
   isFocused(): boolean
   isLoading(): boolean
+  print(): void
   reload(): void
   reloadIgnoringCache(): void
   replaceMisspelling(word: string): void
@@ -73,6 +74,7 @@ export const PAGE_MEMBERS: Record<keyof PageMembers, true> = {
   isDevToolsOpened: true,
   isFocused: true,
   isLoading: true,
+  print: true,
   reload: true,
   reloadIgnoringCache: true,
   replaceMisspelling: true,

@@ -443,6 +443,13 @@ export class PageView extends EventEmitter<PageEvents> {
     return evaluate(guest.session, { expression: code, userGesture: hasUserGesture }, SCRIPT_LIMIT)
   }
 
+  /** What covers the page in its tab is printed in its place. */
+  async print(): Promise<void> {
+    const [cover] = await this.#context.questions.ask('coverDocuments', [], this)
+    const { session } = cover ?? (await this.#residence.page).guest
+    await evaluate(session, { expression: 'print()' }, SCRIPT_LIMIT)
+  }
+
   /** In the page's own world, and only in the document that it shows now. Tells nothing of how the code ends. */
   async runInThisDocument(code: string): Promise<void> {
     const frames = this.live?.frames

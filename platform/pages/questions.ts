@@ -13,7 +13,7 @@ export interface PageQuestions {
   dialog(page: PageView, dialog: PageDialog): Answer<DialogAnswer | undefined>
   /** Whether what covers the page in its tab has unsaved work. */
   hasUnsavedCover(page: PageView): Answer<boolean>
-  /** The documents of what covers the page, which are searched with its own. */
+  /** The documents of what covers the page, its own first. They are searched and printed in the page's place. */
   coverDocuments(page: PageView): Answer<ScriptedDocument[]>
   /**
    * The page has unsaved work and is about to be replaced by another one: may it go? It goes if nobody answers. The

@@ -351,7 +351,7 @@ test('a page of the extension shows in a tab, with its title and the keys of the
   await showsTabs(browser, 'second', 'linked', '[Choices]')
 })
 
-test("in a tab, an extension's page and the frames in it are searched and zoomed", async () => {
+test("in a tab, an extension's page and the frames in it are searched, zoomed and printed", async () => {
   const inTab = await browser.findInExtension('options.html?tab')
   await inTab.evaluate(`(() => {
     const frame = document.createElement('iframe')
@@ -371,6 +371,9 @@ test("in a tab, an extension's page and the frames in it are searched and zoomed
   await inTab.until(`innerWidth < ${width}`)
   browser.press('ctrl+0')
   await inTab.until(`innerWidth === ${width}`)
+  await inTab.evaluate(`print = () => { globalThis.isPrinted = true }`)
+  browser.press('ctrl+p')
+  await inTab.until('globalThis.isPrinted')
   await inTab.evaluate(`document.querySelector('iframe').remove()`)
 })
 

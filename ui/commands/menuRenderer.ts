@@ -66,7 +66,7 @@ export const menuRenderer = {
     if (webviews.placeholderRequests.length > 0) return
     if (PDFViewer.isPDFViewer(tabId)) PDFViewer.printPDF(tabId)
     else if (readerView.isReader(tabId)) readerView.printArticle(tabId)
-    else webviews.call(tabId, 'executeJavaScript', 'print()')
+    else webviews.call(tabId, 'print')
   }),
 
   saveCurrentPage: onSelectedTab(tabId => {
