@@ -215,7 +215,10 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
 
   // The end of a search leaves the user at what was found, and in no field.
   document.addEventListener('selectionchange', () => {
-    if (!hasKeyboard() && getSelection()?.type === 'Range') wanted.elements = []
+    const { type, anchorNode } = getSelection()!
+    // An editor selects its own text.
+    const isEdited = anchorNode?.parentElement?.isContentEditable
+    if (!hasKeyboard() && type === 'Range' && !isEdited) wanted.elements = []
   })
 
   // A tab without the keyboard still knows which element has the focus, and the dialogs of libraries go by that.
