@@ -12,6 +12,8 @@ export interface SentLogin {
   password: string
   /** The password until then, where the user has typed it to change it. */
   replaced?: string | undefined
+  /** Whether that may be the password of whoever changes that of another account. */
+  mayOnlyConfirm?: boolean
   /** Whether the name beside it is surely one to sign in with, not that of a person. */
   isSureName?: boolean
 }

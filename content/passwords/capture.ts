@@ -11,6 +11,7 @@ import {
   isPassword,
   isSeen,
   isSurelyUsername,
+  mayOnlyConfirm,
   partsAround,
   prefer,
   readForms,
@@ -45,9 +46,10 @@ function getEntered(passwords: readonly HTMLInputElement[]): HTMLInputElement[] 
 }
 
 /** As the user has typed it: a page would learn from the answer whether it has guessed one. */
-function readReplaced(password: HTMLInputElement, entered: readonly HTMLInputElement[]): string | undefined {
+function readChange(password: HTMLInputElement, entered: readonly HTMLInputElement[]) {
   const replaced = getReplaced(password, entered)
-  return replaced && isTyped(replaced) ? textOf(replaced) : undefined
+  if (!replaced || !isTyped(replaced)) return undefined
+  return { replaced: textOf(replaced), mayOnlyConfirm: mayOnlyConfirm(replaced, password) }
 }
 
 function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLogin | undefined {
@@ -62,12 +64,12 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLo
   const username =
     field?.value ?? getNameSentWith(password, beside) ?? (isAskedForName ? undefined : getNameOfStepBefore())
   // A name that stands in the form may be that of a person. One that the user has typed may be that of a new account.
-  const replaced = field && isTyped(field) ? undefined : readReplaced(password, entered)
-  if (!username && !replaced && !isGenerated(password)) return undefined
+  const change = field && isTyped(field) ? undefined : readChange(password, entered)
+  if (!username && !change && !isGenerated(password)) return undefined
   return {
     username: username || (isGenerated(password) ? '' : undefined),
     password: textOf(password),
-    replaced,
+    ...change,
     isSureName: field ? isSurelyUsername(field) : username !== undefined,
   }
 }

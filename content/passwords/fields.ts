@@ -23,7 +23,8 @@ const CODE_WORDS =
 
 /** Also in the other languages that many sites are written in. */
 const PASSWORD_WORDS = /pass|pw|mdp|kennwort|senha|contrase|clave|wachtwoord/
-const NEW_WORDS = /new|neu|nieuw|nouveau|nuev|nuov|nov[ao]/
+/** Not news, renewals, an innovation or a password for Nova. */
+const NEW_WORDS = /new(?!s|al)|neu|nieuw|nouveau|nuev|nuov|(?<!in|for )nov[ao]/
 const AGAIN_WORDS =
   /confirm|conferm|re.?type|re.?enter|repeat|rep[ei]t|répét|ripet|again|verif|once more|wiederhol|best(?:ä|ae)tig|erneut|ressaisi|herhaal|bevestig|opnieuw/
 
@@ -196,11 +197,12 @@ export function getNameSentWith(
   return others.length === 0 ? name : undefined
 }
 
-const isOld = (input: HTMLInputElement) =>
-  isMarked(input, 'current-password') || isCalled(input, /(?<![a-z])old|current|with your/)
+const isCalledOld = (input: HTMLInputElement) =>
+  isMarked(input, 'current-password') || isCalled(input, /(?<![a-z])old|current/)
+const isOld = (input: HTMLInputElement) => isCalledOld(input) || isCalled(input, /with your/)
 
 /** Not of the account that gets a new password: whoever sets that of another may have to enter their own. */
-const isApart = (input: HTMLInputElement) => isCalled(input, /(?<![a-z])(?:own|pin(?![a-z]))/)
+const isApart = (input: HTMLInputElement) => isCalled(input, /(?<![a-z])(?:own(?!er)|pin(?![a-z]))/)
 
 /** As "password2" comes after "password" or "password1". */
 const isNumberedAfter = (first: HTMLInputElement, second: HTMLInputElement) =>
@@ -215,7 +217,8 @@ const isNumberedAfter = (first: HTMLInputElement, second: HTMLInputElement) =>
  */
 export function getPasswordConfirmationField(primary: HTMLInputElement): HTMLInputElement | undefined {
   const inputs = inputsBeside(primary)
-  const mayRepeat = (input: HTMLInputElement) => isPassword(input) && !isOld(input) && !isApart(input)
+  const mayRepeat = (input: HTMLInputElement) =>
+    isPassword(input) && !isOld(input) && isApart(input) === isApart(primary)
   const alike = inputs.filter(input => input === primary || mayRepeat(input))
   const next = alike[alike.indexOf(primary) + 1]
   if (!next || isCalled(next, AGAIN_WORDS)) return next
@@ -245,6 +248,11 @@ export function getLastingPassword(passwords: readonly HTMLInputElement[]): HTML
     passwords[0]
   )
 }
+
+/** Behind the new one it may be that of whoever sets it for another account. */
+export const mayOnlyConfirm = (replaced: HTMLInputElement, password: HTMLInputElement): boolean =>
+  !isCalledOld(replaced) &&
+  (password.compareDocumentPosition(replaced) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
 
 /** What a new password takes the place of. Forms for a new PIN or another secret ask for the password too. */
 export function getReplaced(

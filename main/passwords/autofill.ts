@@ -169,9 +169,16 @@ function nameOfChanged(replaced: string, saved: readonly Login[]): string | unde
   return others.length === 0 ? changed : undefined
 }
 
+/** As it is saved: a page may write it in other capitals. */
+function spellingOf(name: string, saved: readonly Login[]): string {
+  const names = saved.map(({ username }) => username)
+  const isSame = (each: string) => each.toLowerCase() === name.toLowerCase()
+  return names.includes(name) ? name : (names.find(isSame) ?? name)
+}
+
 /** The page may show the address of an account that is saved by its name. But none has two names. */
-const isOtherAccount = (named: unknown, saved: string) =>
-  typeof named === 'string' && named.includes('@') === saved.includes('@')
+const isOtherAccount = (named: string | undefined, saved: string) =>
+  named !== undefined && named.includes('@') === saved.includes('@')
 
 /** A page sees from the save bar whether it has guessed a password. By their sites, those that were wrong. */
 type Misses = Map<string, Set<string>>
@@ -202,7 +209,7 @@ function findChanged(site: string, replaced: string, saved: readonly Login[]): s
 export async function handleReportedLogin(data: unknown, sender: FrameSender): Promise<void> {
   const asker = askerOf(sender)
   if (!asker || !isRecord(data) || activeManagerName() !== BUILT_IN) return
-  const { username: named, password, replaced, isSureName } = data
+  const { username: shown, password, replaced, mayOnlyConfirm, isSureName } = data
   const domain = asker.place
   if (typeof password !== 'string') return
   if (neverSaveDomains(settings.get('passwordsNeverSaveDomains')).includes(domain)) return
@@ -211,16 +218,19 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
     // keep silent about it would tell a page, which the bar pushes down, and a passer-by that they have guessed right.
     const unlocked = await getLogins(await loadManager(BUILT_IN), asker)
     const saved = unlocked ?? []
+    const named = typeof shown === 'string' ? spellingOf(shown, saved) : undefined
     const isChange = typeof replaced === 'string'
     const isKnown = saved.some(login => login.username === named)
     const owner = isChange && !isKnown ? findChanged(domain, replaced, saved) : undefined
     // Whoever sets the password of another account may have to enter their own.
     const isForOther = owner !== undefined && isSureName === true && isOtherAccount(named, owner)
     const changed = isForOther ? undefined : owner
-    // Whose password it was can't be looked up: the user knows.
-    const isOpen = !unlocked && isChange && isSureName !== true
+    // Whose password it was can't be looked up, or isn't sure: the user knows.
+    const isOpen = unlocked
+      ? changed !== undefined && mayOnlyConfirm === true
+      : isChange && isSureName !== true
     const username = isOpen ? '' : (changed ?? named)
-    if (typeof username !== 'string') return
+    if (username === undefined) return
     const known = saved.filter(login => login.username === username)
     const isSaved = known.some(login => login.password === password)
     if (known.length > 0 && !isSaved) noteMiss(wrongPasswords, domain, password)

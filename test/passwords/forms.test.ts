@@ -110,6 +110,9 @@ const CHANGE_IN_GERMAN = CHANGE_ALONE.replace('Current password', 'Bisheriges Ke
   'Neues Kennwort',
 )
 const FOR_ANOTHER = CHANGE_ALONE.replace('Current', 'Your own')
+/** The tabulator goes from the last field to the first. */
+const confirmedBy = (label: string) =>
+  `${RESET}<label>${label} <input type="password" name="last" tabindex="1"></label>`
 const RESET_OF_ADA = `<input type="email" name="of" value="ada" readonly>
   <label>New password <input type="password" name="first"></label>`
 
@@ -202,9 +205,16 @@ const PAGES: Record<string, string> = {
   "for another's account": inForm(FOR_ANOTHER),
   "for dora's account": inForm(`<input name="username" value="dora" readonly>${CHANGE_ALONE}`),
   "for the account of ada's address": inForm(`<input name="email" value="ada@a.example">${CHANGE_ALONE}`),
+  "for Ada's account": inForm(`<input name="username" value="Ada" readonly>${CHANGE_ALONE}`),
+  'nameless, with the old one last': inForm(confirmedBy('Your current password')),
+  'for whose account only a title says': inForm(confirmedBy('Confirm with your password')),
   reset: inForm(RESET),
   'below a reset': inForm(RESET_OF_ADA) + inForm(SIGN_IN),
   'with a passcode': inForm(`${SIGN_IN}<input type="password" name="passcode">`),
+  'for news and renewals': inForm(
+    `<input name="email"><label>Password for Nova Innovation
+      <input type="password" name="news-password" id="renewals_pass"></label>`,
+  ),
   unmarked: inForm(CHANGE.replace('<input type="password" name="second">', '') + BUTTON),
 }
 
@@ -343,6 +353,14 @@ const REPEATED: Record<string, [fields: string, names: string]> = {
   'the old password': [secret('password') + labelled('Confirm with your old password', 'a2'), 'password'],
   "the user's own": [secret('password') + labelled('Confirm with your own password', 'a2'), 'password'],
   'a PIN': [secret('password') + secret('pin') + labelled('Confirm PIN', 'a3'), 'password'],
+  "an owner's": [
+    secret('owner_password') + secret('owner_password_confirmation'),
+    'owner_password owner_password_confirmation',
+  ],
+  'one of their own choice': [
+    labelled('Choose your own password', 'a1') + labelled('Repeat your own password', 'a2'),
+    'a1 a2',
+  ],
   "another account's": [
     ['a1', 'a2']
       .map(name => `<p>${marked('email', `${name}_email`)}${marked('password', name)}</p>`)
@@ -406,6 +424,7 @@ test('a saved login goes into the form for signing in', async () => {
     'below a card': ['', '', 'ada', 'adas'],
     'below a reset': ['ada', '', 'ada', 'adas'],
     'with a passcode': ['ada', 'adas', ''],
+    'for news and renewals': ['ada', 'adas'],
   }
   for (const [name, values] of Object.entries(filled))
     await holds(await visit(browser, address('filled', name)), ...values)
@@ -425,7 +444,10 @@ test('a password that is changed belongs to the one login that had it, unless an
     ['nameless PIN', 'adas', null],
     ["for another's account", 'adas', null],
     ['nameless', 'adas', ['ada', 'afterwards']],
+    ["for Ada's account", 'adas', ['ada', 'afterwards']],
     ["for dora's account", 'adas', ['dora', 'afterwards']],
+    ['nameless, with the old one last', 'adas', ['ada', 'afterwards']],
+    ['for whose account only a title says', 'adas', ['', 'afterwards']],
     ['German, nameless', 'adas', ['ada', 'afterwards']],
     ['profile', 'unknown', ['Ada Lovelace', 'afterwards']],
     ["for the account of ada's address", 'adas', ['ada', 'afterwards']],
@@ -434,7 +456,7 @@ test('a password that is changed belongs to the one login that had it, unless an
   ]
   for (const [form, old, offered] of cases) {
     const page = await visit(browser, address('changed', form))
-    await page.click('[name="old"]')
+    await page.click('[name="old"], [name="last"]')
     browser.type(`${old}\tafterwards\tafterwards\n`)
     await browser.findPage('/session')
     // What the page has reported was answered before this.
