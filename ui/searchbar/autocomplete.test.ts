@@ -59,6 +59,7 @@ test('an address completes in the form that was begun, and leads to the page tha
       ['example.com/Path', page, 'example.com/Path|', undefined, -1],
       ['https://Example.com/path', page, 'https://Example.com/path|', page, 1],
       ['example.com/path/', page, 'example.com/path/|', undefined, -1],
+      ['www.shop.test/', 'https://shop.test/', 'www.shop.test/|', undefined, -1],
       ['other', page, 'other|', undefined, -1],
       ['set', 'zuli://settings', 'set|', undefined, -1],
     ]

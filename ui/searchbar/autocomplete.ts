@@ -35,8 +35,6 @@ export function autocomplete(input: HTMLInputElement, candidates: readonly Candi
   return { valid: true, matchIndex }
 }
 
-const withoutPrefix = (address: string) => address.replace('//www.', '//')
-
 const asAddress = (typed: string, { protocol }: URL) =>
   URL.parse(/^https?:/i.test(typed) ? typed : `${protocol}//${typed}`)
 
@@ -44,7 +42,7 @@ const asAddress = (typed: string, { protocol }: URL) =>
 function addressTyped(typed: string, url: URL): string | undefined {
   const { protocol, host, pathname, href } = url
   const own = asAddress(typed, url)?.href
-  const isTyped = (known: string) => own !== undefined && withoutPrefix(known) === withoutPrefix(own)
+  const isTyped = (known: string) => own === known || own === known.replace('//www.', '//')
   if (isTyped(href)) return href
   return ['/', pathname].some(path => isTyped(`${protocol}//${host}${path}`)) ? own : undefined
 }
