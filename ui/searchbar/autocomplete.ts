@@ -35,14 +35,17 @@ export function autocomplete(input: HTMLInputElement, candidates: readonly Candi
   return { valid: true, matchIndex }
 }
 
+const SCHEME = /^https?:/i
+
 const asAddress = (typed: string, { protocol }: URL) =>
-  URL.parse(/^https?:/i.test(typed) ? typed : `${protocol}//${typed}`)
+  URL.parse(SCHEME.test(typed) ? typed : `${protocol}//${typed}`)
 
 /** The address that is typed in whole, if a page or the site of a known one has it. It is meant as it is. */
 function addressTyped(typed: string, url: URL): string | undefined {
   const { protocol, host, pathname, href } = url
   const own = asAddress(typed, url)?.href
-  const isTyped = (known: string) => own === known || own === known.replace('//www.', '//')
+  const isTyped = (known: string) =>
+    own === known || (!SCHEME.test(typed) && own === known.replace('//www.', '//'))
   if (isTyped(href)) return href
   return ['/', pathname].some(path => isTyped(`${protocol}//${host}${path}`)) ? own : undefined
 }
