@@ -6,6 +6,7 @@ import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { takeFilled } from './filled.ts'
 import { noteSent, textsAbout } from './hits.ts'
 import { describeRow } from './rows.ts'
+import { withoutSecrets } from './secrets.ts'
 import { isOfOption, isTextField } from './targets.ts'
 
 /** The web component that the last step was in. */
@@ -44,12 +45,13 @@ export function report(step: SkillStep & PageTexts, clicked?: Element): void {
   const pastBanner = banner && !isShown(banner) ? ({ pastBanner: true } as const) : {}
   banner = clicked && bannerAround(clicked)
   const filled = canSend(step, clicked) ? takeFilled() : []
-  corvellaPage.send('skills:step', {
+  const told = {
     ...step,
     ...pastBanner,
     ...(filled.length > 0 && { filled }),
     ...(clicked && { about: textsAbout(clicked) }),
-  })
+  }
+  corvellaPage.send('skills:step', withoutSecrets(told))
 }
 
 /** For what only the agent can do again. */

@@ -307,8 +307,12 @@ function pages(layout: Shop['layout']): Record<string, string> {
           people.innerHTML = ''
         })
       </script>`,
-    '/pay': `<input name="card_number"><input name="n" placeholder="SMS code" autocomplete="one-time-code">
-      <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>`,
+    // Draws the card as its number is typed.
+    '/pay': `<section>
+      <input name="card_number" oninput="card.innerText = this.value.replace(/.{4}/g, '$& ')"><p id="card">Card</p>
+      <input name="n" placeholder="SMS code" autocomplete="one-time-code"><p>Total €20</p>
+      <button onclick="fetch('/paid?' + [...document.querySelectorAll('input')].map(each => each.value))">Pay</button>
+    </section>`,
   }
 }
 

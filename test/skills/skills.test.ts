@@ -253,7 +253,7 @@ test('Stop, and the end of its tab, end a replay without the agent', async () =>
 })
 
 test('a password, a code and a card number are kept nowhere; a login that fills nothing fails', async () => {
-  const SECRETS = /hunter2|4111222233334444|775533/
+  const SECRETS = /hunter2|4111 ?2222 ?3333 ?4444|775533/
   const page = await beginRecording('/account')
   await page.click('.show')
   await typeInto(page, '[name="user"]', 'ada')
