@@ -95,12 +95,13 @@ test('what is pasted, or left after a deletion, gets nothing added, and is still
 })
 
 test('a host of the history makes an address of a text, wherever the caret is', () => {
-  const known = ['zuli://settings', 'http://wiki.corp:3000/pull/123']
+  const known = ['zuli://settings', 'http://wiki.corp:3000/pull/123', 'http://jira/']
   const cases = [
     ['wiki.corp/new|', 'http://wiki.corp/new'],
     ['|wiki.corp:8080', 'http://wiki.corp:8080/'],
     ['wiki.corp how to|', undefined],
     ['anna@wiki.corp|', undefined],
+    ['jira? what is it|', undefined],
     ['settings|', undefined],
   ]
   for (const [text = '', address] of cases) {

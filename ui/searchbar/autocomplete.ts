@@ -53,7 +53,7 @@ function addressTyped(typed: string, url: URL): string | undefined {
 /** Has a text open as an address of the same host as a known one: only the history knows the hosts of an intranet. */
 export function takeAsAddress(input: HTMLInputElement, known: readonly string[]): void {
   const { value, dataset } = input
-  if (dataset.autocompleteText === value) return
+  if (dataset.autocompleteText === value || /\s/.test(value)) return
   const sites = known.map(address => new URL(address)).filter(({ protocol }) => /^https?:$/.test(protocol))
   const own = sites.flatMap(url => {
     const address = asAddress(value, url)

@@ -63,6 +63,12 @@ function addPlace(name: PluginName, place: FoundPlace, text: string): void {
 /** A visited address that is typed in whole is what the user means, however often a longer one was visited. */
 const isWhole = (text: string, { url }: FoundPlace) => urlParser.basicURL(text) === urlParser.basicURL(url)
 
+/** No visited address is like that of a new page. But its host may be known, which only an intranet has to tell. */
+const placesOfHost = async (text: string): Promise<FoundPlace[]> =>
+  /^[^\s/]+[/:]\S*$/.test(text) && !urlParser.isPossibleURL(text)
+    ? places.searchPlaces(urlParser.getDomain(text))
+    : []
+
 function drawPlaces(
   found: readonly FoundPlace[],
   text: string,
@@ -91,8 +97,6 @@ function drawPlaces(
     }
     addPlace('places', place, text)
   }
-  const known = found.map(({ url }) => url)
-  if (input.value === text) takeAsAddress(input, known)
 }
 
 /** Finds visited pages and bookmarks: by address, title and tags at once, and by their texts when typing pauses. */
@@ -103,10 +107,12 @@ export const placesPlugin = {
     searchbarPlugins.register('places', {
       trigger,
       async showResults(text, input, flags) {
-        const found = await places.searchPlaces(text)
+        const [found, ofHost] = await Promise.all([places.searchPlaces(text), placesOfHost(text)])
         return () => {
           shownText = text
           drawPlaces(found, text, input, flags)
+          const known = [...found, ...ofHost].map(({ url }) => url)
+          if (input.value === text) takeAsAddress(input, known)
         }
       },
     })
