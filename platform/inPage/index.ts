@@ -16,6 +16,7 @@ import { hasUnsavedWork, watchMemory } from './memory.ts'
 import { tellOfOpenList } from './openList.ts'
 import { relayPageWorld } from './pageWorld.ts'
 import { answerForPasswords } from './passwords.ts'
+import { printWithoutForeignFrames } from './printing.ts'
 import { shareFocus } from './sharedFocus.ts'
 import { isScriptsMove } from './usersElement.ts'
 import { keepUsersText } from './usersText.ts'
@@ -90,8 +91,7 @@ for (const type of COMPOSITION)
   addEventListener(type, () => send({ type: 'composition', isOpen: type !== 'compositionend' }), true)
 keepUsersText()
 if (isTopFrame) askBeforeLeaving()
-addEventListener('beforeprint', () => send({ type: 'print', isOpen: true }))
-addEventListener('afterprint', () => send({ type: 'print', isOpen: false }))
+printWithoutForeignFrames()
 
 const listeners = new Map<string, Set<(data: unknown) => void>>()
 receive('message', ({ name, data }) => {

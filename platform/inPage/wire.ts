@@ -80,6 +80,8 @@ export type ToFrame =
    * which another "menu" has come then.
    */
   | { type: 'menuRoot'; root: ShadowRoot }
+  /** The element of a frame that has a process of its own: the object itself, too. */
+  | { type: 'foreignFrame'; frame: HTMLElement }
   /** The user comes back from the menu of this frame, where another one may have taken the focus meanwhile. */
   | { type: 'menuCloses' }
   /** Puts a word in place of the one that was right-clicked. */

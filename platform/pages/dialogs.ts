@@ -3,7 +3,7 @@ import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { evaluate } from '../protocol/evaluate.ts'
 import { lossOfPage } from '../protocol/session.ts'
-import type { FrameDocument } from './frames.ts'
+import { callOnFrame, type FrameDocument } from './frames.ts'
 import type { LivePage } from './livePage.ts'
 import type { PageView } from './pageView.ts'
 
@@ -183,14 +183,7 @@ export class Dialogs {
   async #removeFrame(frameId: string, parentId: string): Promise<void> {
     const { frames, guest } = this.#live
     const { session } = frames.byId(parentId) ?? guest
-    const { backendNodeId } = await session.send('DOM.getFrameOwner', { frameId }, ANSWER_LIMIT)
-    const { object } = await session.send('DOM.resolveNode', { backendNodeId }, ANSWER_LIMIT)
-    const functionDeclaration = 'function () { this.remove() }'
-    await session.send(
-      'Runtime.callFunctionOn',
-      { objectId: object.objectId, functionDeclaration },
-      ANSWER_LIMIT,
-    )
+    await callOnFrame({ session }, frameId, 'function () { this.remove() }', ANSWER_LIMIT)
   }
 
   /** A page that is gone asks no more either. */

@@ -74,6 +74,20 @@ function parse(payload: string): FromFrame | undefined {
 
 export const callReceiver = (message: ToFrame) => `${RECEIVER}(${JSON.stringify(message)})`
 
+/** Calls a function on a frame's element, in a world of the document that holds it. */
+export async function callOnFrame(
+  { session, contextId }: Pick<FrameDocument, 'session' | 'contextId'>,
+  frameId: string,
+  functionDeclaration: string,
+  limit?: number,
+): Promise<void> {
+  const { backendNodeId } = await session.send('DOM.getFrameOwner', { frameId }, limit)
+  const place = { backendNodeId, executionContextId: contextId }
+  const { objectId } = (await session.send('DOM.resolveNode', place, limit)).object
+  await session.send('Runtime.callFunctionOn', { objectId, functionDeclaration }, limit)
+  session.tell('Runtime.releaseObject', { objectId: objectId! })
+}
+
 function addressOf({ url, urlFragment, unreachableUrl }: Protocol.Page.Frame): string {
   return unreachableUrl ?? url + (urlFragment ?? '')
 }
@@ -353,6 +367,7 @@ export class Frames extends EventEmitter<FrameEvents> {
     })
     if (this.#current.get(frameId) !== document) return 0
     document.contextId = contextId
+    this.#tellHolder(document).catch(swallow)
     for (const said of this.#unplaced.splice(0)) this.#receive(...said)
     session.tell('Runtime.addBinding', { name: BINDING, executionContextId: contextId })
     const connected = callReceiver({ type: 'connected' })
@@ -365,6 +380,13 @@ export class Frames extends EventEmitter<FrameEvents> {
     if (status !== 'sandboxed' || this.#current.get(frameId) !== document) return Number(status) || 0
     this.emit('sandboxed')
     return Number(await this.evaluate(document, `${this.#source()};${greeting}`)) || 0
+  }
+
+  /** A page can't see which of its frames have a process of their own. */
+  async #tellHolder({ session, frameId, parentId = '' }: FrameDocument): Promise<void> {
+    const holder = this.byId(parentId)
+    if (!holder?.contextId || holder.session === session) return
+    await callOnFrame(holder, frameId, `function () { ${RECEIVER}({ type: 'foreignFrame', frame: this }) }`)
   }
 
   #receive(session: Session, contextId: number, payload: string): void {

@@ -526,3 +526,22 @@ test('a receipt behind the shown tab is printed when its tab is shown, and close
     return (await tabs()).length === 1
   })
 })
+
+test('a page with a frame of another site is printed, and shows the frame again after that', async () => {
+  const inner = '<script>onload = () => report("is there")</script>'
+  const [page, played] = await show({
+    html: '<title>paper</title><iframe src="OTHER/inner"></iframe>',
+    files: { inner },
+  })
+  assert.equal(await played.report(), 'is there')
+  browser.press('ctrl+p')
+  // The engine's dialog asks for a file's name only once its preview is there.
+  await keepTrying('the page can be saved', () => {
+    browser.press('Return')
+    return xdotool('getactivewindow', 'getwindowname').trim() === 'Save File'
+  })
+  await keepTrying('the dialogs have gone, and the frame is back', () => {
+    browser.press('Escape')
+    return page.evaluate(`document.querySelector('iframe').checkVisibility({ visibilityProperty: true })`)
+  })
+})
