@@ -53,6 +53,8 @@ export interface FrameEvents {
 }
 
 const TAKE_UP_LIMIT = 300
+/** A page that hangs must not hold up the paper. */
+const TELL_LIMIT = 1000
 
 let lastNumber = 0
 
@@ -367,7 +369,6 @@ export class Frames extends EventEmitter<FrameEvents> {
     })
     if (this.#current.get(frameId) !== document) return 0
     document.contextId = contextId
-    this.#tellHolder(document).catch(swallow)
     for (const said of this.#unplaced.splice(0)) this.#receive(...said)
     session.tell('Runtime.addBinding', { name: BINDING, executionContextId: contextId })
     const connected = callReceiver({ type: 'connected' })
@@ -382,11 +383,15 @@ export class Frames extends EventEmitter<FrameEvents> {
     return Number(await this.evaluate(document, `${this.#source()};${greeting}`)) || 0
   }
 
-  /** A page can't see which of its frames have a process of their own. */
-  async #tellHolder({ session, frameId, parentId = '' }: FrameDocument): Promise<void> {
-    const holder = this.byId(parentId)
-    if (!holder?.contextId || holder.session === session) return
-    await callOnFrame(holder, frameId, `function () { ${RECEIVER}({ type: 'foreignFrame', frame: this }) }`)
+  /** A page can't see which of its frames have a process of their own. To be called before it is printed. */
+  async tellOfForeign(): Promise<void> {
+    const tellHolder = async ({ session, frameId, parentId = '' }: FrameDocument) => {
+      const holder = this.byId(parentId)
+      if (!holder?.contextId || holder.session === session) return
+      const tell = `function () { ${RECEIVER}({ type: 'foreignFrame', frame: this }) }`
+      await callOnFrame(holder, frameId, tell, TELL_LIMIT).catch(swallow)
+    }
+    await Promise.all(this.all().map(tellHolder))
   }
 
   #receive(session: Session, contextId: number, payload: string): void {

@@ -446,7 +446,9 @@ export class PageView extends EventEmitter<PageEvents> {
   /** What covers the page in its tab is printed in its place. */
   async print(): Promise<void> {
     const [cover] = await this.#context.questions.ask('coverDocuments', [], this)
-    const { session } = cover ?? (await this.#residence.page).guest
+    const { guest, frames } = await this.#residence.page
+    if (!cover) await frames.tellOfForeign()
+    const { session } = cover ?? guest
     await evaluate(session, { expression: 'print()' }, SCRIPT_LIMIT)
   }
 
