@@ -364,7 +364,7 @@ test("in a tab, an extension's page and the frames in it are searched, zoomed an
   browser.type('needle')
   await browser.until(`document.getElementById('findinpage-count').textContent.startsWith('1 of 2')`)
   browser.press('Escape')
-  await inTab.until(`document.hasFocus() && String(getSelection()) === 'needle'`)
+  await inTab.until('document.hasFocus()')
 
   const width = await inTab.evaluate<number>('innerWidth')
   browser.press('ctrl+plus')

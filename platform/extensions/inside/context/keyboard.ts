@@ -90,16 +90,10 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     }
   }
 
-  /** Who has selected a text of the page is there, and in no field. So is who has ended a search. */
-  function isTextSelected(): boolean {
-    const { isCollapsed, anchorNode } = getSelection()!
-    const holder = anchorNode instanceof HTMLElement ? anchorNode : anchorNode?.parentElement
-    return !isCollapsed && !holder?.isContentEditable
-  }
   /** What has just been closed has the focus for a moment more. */
   function isFree(): boolean {
     const { activeElement: focused, body } = own.document
-    return !isTextSelected() && (focused === body || !focused?.checkVisibility())
+    return focused === body || !focused?.checkVisibility()
   }
   const { focus } = HTMLElement.prototype
   function giveFocus(): void {
@@ -218,6 +212,14 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
       wanted.elements = []
   }
   addEventListener('mousedown', event => setTimeout(onPress, 0, event), true)
+
+  // The end of a search leaves the user at what was found, and in no field.
+  document.addEventListener('selectionchange', () => {
+    const { type, anchorNode } = getSelection()!
+    // An editor selects its own text.
+    const isEdited = anchorNode?.parentElement?.isContentEditable
+    if (!hasKeyboard() && type === 'Range' && !isEdited) wanted.elements = []
+  })
 
   // A tab without the keyboard still knows which element has the focus, and the dialogs of libraries go by that.
   for (const { prototype } of [Document, ShadowRoot]) {
