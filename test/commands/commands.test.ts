@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { choose, menuItems } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
-import { editAddress, hasKeyboard, typeAddress, visit } from '../support/tabs.ts'
+import { editAddress, hasKeyboard, moveToNewWindow, typeAddress, visit } from '../support/tabs.ts'
 
 let site: Site
 let browser: Browser
@@ -165,8 +165,7 @@ test('a tab that moved to a new window is not reopened here', async () => {
   await open('next')
   browser.press('ctrl+t')
   await tabsAre('next', 'New Tab')
-  await browser.click('.tab-item', 3)
-  await choose(browser, 'Move Tab to New Window')
+  await moveToNewWindow(browser, '.tab-item')
   await tabsAre('New Tab')
   // The first keys for a window that is still opening are lost.
   await hasKeyboard(browser, '/next')

@@ -6,7 +6,7 @@ import { after, before, test } from 'node:test'
 import { type AuditReport, type AuditSection, DEV_PAGE_SCRIPT } from '../../messages/devtools.ts'
 import { type Browser, startBrowser, xdotool } from '../support/browser.ts'
 import { choose } from '../support/menu.ts'
-import { editAddress, hasKeyboard, openTab, showsTabs, visit } from '../support/tabs.ts'
+import { editAddress, hasKeyboard, moveToNewWindow, openTab, showsTabs, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import { DOCK, deviceOf, requestRows, untilDockSays } from './dock.ts'
 import { openDevSite, SECRET } from './site.ts'
@@ -199,8 +199,7 @@ test('a size out of range is refused, and preview and split view end each other'
 })
 
 test('a phone and its log move to another window, and end with the window that showed the phone', async () => {
-  await browser.click('.tab-item.active', 3)
-  await choose(browser, 'Move Tab to New Window')
+  await moveToNewWindow(browser)
   const other = await browser.findWindow(
     `corvellaWindow.start.args['window-id'] !== '1' && document.querySelector('.corv-resp-frame')?.checkVisibility()`,
   )

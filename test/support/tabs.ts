@@ -5,6 +5,7 @@ import {
   startBrowser,
   type TabPage,
 } from './browser.ts'
+import { choose } from './menu.ts'
 import { becomes, keepTrying } from './wait.ts'
 
 /** The titles in the window's tab strip, that of the shown tab in brackets. */
@@ -73,6 +74,19 @@ export const startOnPage = (address: string, options?: BrowserOptions): Promise<
     args: [address],
     isReady: `document.querySelector('.tab-item .title')?.textContent === '${address.split('/').at(-1)}'`,
   })
+
+/** Moves the shown tab, or another one, by its menu. The page may ask first. */
+export async function moveToNewWindow(window: BrowserWindow, tab = '.tab-item.active'): Promise<void> {
+  await window.click(tab, 3)
+  await choose(window, 'Move Tab to New Window')
+}
+
+/** Types a text into the page's text area. */
+export async function writeText(browser: Browser, page: TabPage, text: string): Promise<void> {
+  await page.click('textarea')
+  browser.type(text)
+  await page.until(`document.querySelector('textarea').value === ${JSON.stringify(text)}`)
+}
 
 /** Leaves the first tab alone. */
 export async function closeOtherTabs(browser: Browser): Promise<void> {

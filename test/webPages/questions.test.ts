@@ -4,8 +4,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
-import { choose } from '../support/menu.ts'
-import { tabTitles } from '../support/tabs.ts'
+import { moveToNewWindow, tabTitles, writeText } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import { type Act, openStage, type Played, type Stage } from './stage.ts'
 
@@ -171,8 +170,7 @@ test('a page with unsaved work goes to another window only when the user says so
   browser.type('draft')
   for (const key of ['Escape', 'Return'] as const) {
     assert.equal(await page.evaluate(`document.querySelector('textarea').value`), 'draft')
-    await browser.click('.tab-item.active', 3)
-    await choose(browser, 'Move Tab to New Window')
+    await moveToNewWindow(browser)
     await answer('Leave this page?', key)
   }
   const next = await browser.findWindow(
@@ -197,13 +195,10 @@ for (const [server, script] of Object.entries(SERVERS)) {
     const html = `<form onsubmit="${send}"><textarea></textarea><button>Send</button></form>`
     const [page] = await show({ html, script, files: { 'worker.js': PASSING_WORKER } })
     if (script) await page.until('navigator.serviceWorker.controller !== null')
-    await page.click('textarea')
-    browser.type('Dear Ann')
-    await page.until(`document.querySelector('textarea').value === 'Dear Ann'`)
+    await writeText(browser, page, 'Dear Ann')
     await page.click('button')
     await page.until(`!document.querySelector('form')`)
-    await browser.click('.tab-item.active', 3)
-    await choose(browser, 'Move Tab to New Window')
+    await moveToNewWindow(browser)
     await browser.findWindow(`corvellaWindow.start.args['window-id'] !== '1' && document.hasFocus()`)
     browser.press('ctrl+shift+w')
     await keepTrying('one window', async () => (await browser.countWindows()) === 1)
@@ -273,8 +268,7 @@ test('a tab that is moved from behind another comes into sight for its question'
   browser.type('draft')
   browser.press('ctrl+t')
   await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'New Tab'`)
-  await browser.click('.tab-item[title^="Draft"]', 3)
-  await choose(browser, 'Move Tab to New Window')
+  await moveToNewWindow(browser, '.tab-item[title^="Draft"]')
   await answer('Leave this page?', 'Escape')
   await browser.until(`document.querySelector('.tab-item.active .title').textContent === 'Draft'`)
   assert.equal(await page.evaluate(`document.querySelector('input').value`), 'draft')

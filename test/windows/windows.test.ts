@@ -6,17 +6,18 @@ import { join } from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
 import { type Browser, type BrowserWindow, keepTrying, xdotool } from '../support/browser.ts'
 import { listen } from '../support/listen.ts'
-import { choose } from '../support/menu.ts'
 import { openSite, type Site } from '../support/site.ts'
 import {
   closeOtherTabs,
   editAddress,
+  moveToNewWindow,
   openTab,
   SAYS_LATE,
   showsTabs,
   startOnPage,
   tabTitles,
   typeAddress,
+  writeText,
 } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 
@@ -123,8 +124,7 @@ test('a tab moves to a new window with its place in the page, its text and its h
   await page.until(isWritten)
   await page.evaluate('scrollTo(0, 1234); globalThis.isOld = true')
 
-  await browser.click('.tab-item.active', 3)
-  await choose(browser, 'Move Tab to New Window')
+  await moveToNewWindow(browser)
   // The next load may have other fields.
   await browser.until(`${dialog}?.innerText.includes('Leave this page?')`)
   browser.press('Return')
@@ -137,8 +137,7 @@ test('a tab moves to a new window with its place in the page, its text and its h
   await showsTabs(other, '[first]')
 
   const second = other
-  await second.click('.tab-item.active', 3)
-  await choose(second, 'Move Tab to New Window')
+  await moveToNewWindow(second)
   await showsTabs(second, '[New Tab]')
   other = await browser.findWindow(`document.querySelector('.tab-item .title')?.textContent === 'first'`)
   await second.evaluate(`corvellaWindow.endpoint.send('close')`)
@@ -147,19 +146,15 @@ test('a tab moves to a new window with its place in the page, its text and its h
 test('a tab asks before it moves away from a text that another load could not have', async () => {
   const page = await browser.findPage('/home')
   await page.evaluate(`document.body.append(document.createElement('textarea')); 0`)
-  await page.click('textarea')
-  browser.type('Dear Ann')
-  await page.until(`document.querySelector('textarea').value === 'Dear Ann'`)
-  await browser.click('.tab-item.active', 3)
-  await choose(browser, 'Move Tab to New Window')
+  await writeText(browser, page, 'Dear Ann')
+  await moveToNewWindow(browser)
   await browser.until(`${dialog}?.innerText.includes('Leave this page?')`)
   browser.press('Escape')
   await browser.until(`!${dialog}`)
   assert.equal(await page.evaluate(`document.querySelector('textarea').value`), 'Dear Ann')
   // The next step of a form may take the place of the one before.
   await page.evaluate(`document.querySelector('textarea').remove()`)
-  await browser.click('.tab-item.active', 3)
-  await choose(browser, 'Move Tab to New Window')
+  await moveToNewWindow(browser)
   await browser.until(`${dialog}?.innerText.includes('Leave this page?')`)
   browser.press('Escape')
   await browser.until(`!${dialog}`)
@@ -173,13 +168,10 @@ test('a tab does not ask about a text that the user has given up', async () => {
   const page = await browser.findPage('/first')
   await page.evaluate(`document.body.innerHTML = '<form><textarea></textarea><button type="button">Cancel</button></form>'
     document.querySelector('button').onclick = () => document.querySelector('form').remove(); 0`)
-  await page.click('textarea')
-  browser.type('Dear Ann')
-  await page.until(`document.querySelector('textarea').value === 'Dear Ann'`)
+  await writeText(browser, page, 'Dear Ann')
   await page.click('button')
   await page.until(`!document.querySelector('form')`)
-  await browser.click('.tab-item.active', 3)
-  await choose(browser, 'Move Tab to New Window')
+  await moveToNewWindow(browser)
   other = await browser.findWindow(`document.querySelector('.tab-item .title')?.textContent === 'first'`)
   await showsTabs(browser, '[home]')
 })
