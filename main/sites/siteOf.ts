@@ -1,14 +1,12 @@
-import publicSuffixes from '../../ext/publicSuffixes/public_suffix_list.json' with { type: 'json' }
+import { isPublicSuffix } from '../../ext/publicSuffixes/publicSuffixes.ts'
 import { cleanHost, isOwnSite } from './siteNames.ts'
-
-const suffixes = new Set(publicSuffixes.split(' '))
 
 /** The registrable domain of a host, under which its cookies and storage are listed and deleted. */
 export function siteOf(name: string): string {
   const host = cleanHost(name)
   if (isOwnSite(host)) return host
   const labels = host.split('.')
-  const first = labels.findIndex((_, index) => suffixes.has(`.${labels.slice(index + 1).join('.')}`))
+  const first = labels.findIndex((_, index) => isPublicSuffix(`.${labels.slice(index + 1).join('.')}`))
   return labels.slice(first === -1 ? -2 : first).join('.')
 }
 

@@ -2,7 +2,7 @@
 
 import { hostOf, withoutWww } from '../../ext/addresses.ts'
 import httpsTopSites from '../../ext/httpsUpgrade/httpsTopSites.json' with { type: 'json' }
-import publicSuffixes from '../../ext/publicSuffixes/public_suffix_list.json' with { type: 'json' }
+import { hasPublicSuffix } from '../../ext/publicSuffixes/publicSuffixes.ts'
 import { startRecord } from './ipc.ts'
 
 const validIP4Regex = /^\d{1,3}(?:\.\d{1,3}){3}$/
@@ -17,18 +17,6 @@ function toASCII(domain: string): string {
   const ascii = hostOf(`http://${domain}`) || domain
   // The wide digits of an input method would turn into an IP address.
   return validIP4Regex.test(ascii) ? domain : ascii
-}
-
-let suffixes: Set<string> | undefined
-
-function hasPublicSuffix(domain: string): boolean {
-  suffixes ??= new Set(publicSuffixes.split(' '))
-  let dot = domain.indexOf('.', 1)
-  while (dot !== -1) {
-    if (suffixes.has(domain.slice(dot))) return true
-    dot = domain.indexOf('.', dot + 1)
-  }
-  return false
 }
 
 /** Whether a text names a host that can be looked up on the Internet, in the hosts file or by its number. */
