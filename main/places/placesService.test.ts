@@ -218,6 +218,22 @@ test('suggests what was visited within a week, best first', () => {
   )
 })
 
+test('names the sites that only the history knows', () => {
+  const visited = [
+    'http://wiki/a',
+    'http://wiki/b',
+    'https://wiki:8443/',
+    'http://jira.corp/?q=http://x',
+    'file:///a',
+  ]
+  for (const url of [...visited, 'https://www.example.com/', 'https://a.co.uk/']) visit(url)
+  assert.deepEqual(service.handleRequest({ action: 'getIntranetSites' }).sort(), [
+    'http://jira.corp',
+    'http://wiki',
+    'https://wiki:8443',
+  ])
+})
+
 test('a file that is no database is set aside, and the history goes on', () => {
   service.close()
   const garbage = openSync(file, 'w')

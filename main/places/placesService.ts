@@ -1,3 +1,5 @@
+import { hostOf } from '../../ext/addresses.ts'
+import { hasPublicSuffix } from '../../ext/publicSuffixes/publicSuffixes.ts'
 import type { PlacesAction, PlacesAnswer, PlacesFields, PlacesRequest } from '../../messages/places/places.ts'
 import { messageOf } from '../util/errors.ts'
 import { corvImportPlaces, corvSyncApply, createSnapshots } from './batches.ts'
@@ -149,6 +151,11 @@ export function createPlacesService(file: string, { onChange, onDamage }: Places
       const weekAgo = Date.now() - 7 * DAY
       const recent = historyInMemoryCache.all().filter(({ lastVisit }) => lastVisit > weekAgo)
       return best(recent, MAX_SUGGESTIONS, place => calculateHistoryScore(place))
+    },
+
+    getIntranetSites() {
+      const origins = historyInMemoryCache.all().map(({ url }) => /^https?:\/\/[^/]+/.exec(url)?.[0] ?? '')
+      return [...new Set(origins)].filter(origin => origin && !hasPublicSuffix(hostOf(origin)))
     },
 
     getSuggestedTags({ pageData }) {

@@ -156,6 +156,8 @@ export interface WindowPlacesActions {
   searchPlaces: { fields: { text: string; options?: PlaceSearchOptions }; answer: Place[] }
   searchPlacesFullText: { fields: { text: string }; answer: FoundPlace[] }
   getPlaceSuggestions: { fields: { text?: string }; answer: Place[] }
+  /** The visited sites whose hosts have no name from the Internet, as "http://wiki:8080". */
+  getIntranetSites: { fields: object; answer: string[] }
   getSuggestedTags: { fields: OfPage; answer: string[] }
   getAllTagsRanked: { fields: OfPage; answer: RankedTag[] }
   getSuggestedItemsForTags: { fields: OfTags; answer: Place[] }

@@ -43,6 +43,8 @@ function fillHistory(): void {
     }
     database.save({ ...place('https://fruit.test/list', 'list', 60), extractedText: '' })
     database.save(place('https://www.example.com/watch?v=1', 'video', 70))
+    database.save({ ...place('http://wikis/all', 'wikis', 80), visitCount: 9, extractedText: '' })
+    database.save({ ...place('http://wiki/start', 'wiki', 90), extractedText: '' })
     database.save(place(`${site.address}/plum`, 'plum', 100))
   })
   database.close()
@@ -89,9 +91,9 @@ beforeEach(async () => {
 
 test('the history is listed by age, and what is removed there is forgotten', async () => {
   browser.type('!history ')
-  await shows('apple', 'pear', 'all', 'new', 'old', 'rare', 'list', 'video', 'plum')
+  await shows('apple', 'pear', 'all', 'new', 'old', 'rare', 'list', 'video', 'wikis', 'wiki', 'plum')
   await browser.click('#searchbar .searchbar-item:last-of-type .action-button')
-  await shows('apple', 'pear', 'all', 'new', 'old', 'rare', 'list', 'video')
+  await shows('apple', 'pear', 'all', 'new', 'old', 'rare', 'list', 'video', 'wikis', 'wiki')
   browser.press('ctrl+a')
   browser.type('plum')
   await shows('plum one', 'plum two')
@@ -123,6 +125,23 @@ test('an address is completed only until it is typed in whole', async () => {
   browser.type('ch')
   await shows('example.com/watch', 'example.com/watch one', 'example.com/watch two')
   await fieldHolds('example.com/watch')
+  browser.press('ctrl+a')
+  browser.type('wik')
+  await fieldHolds('wikis')
+  browser.type('i')
+  await fieldHolds('wiki')
+})
+
+test('a new page at a known host of an intranet opens, also before the list is there', async () => {
+  await browser.evaluate(`(async () => {
+    // What was asked before it is answered by then.
+    await corvellaWindow.endpoint.invoke('placesRequest', { action: 'getAllPlaces' })
+    document.execCommand('insertText', false, 'wiki/new-page')
+    const enter = new KeyboardEvent('keypress', { key: 'Enter', bubbles: true, cancelable: true })
+    document.activeElement.dispatchEvent(enter)
+  })()`)
+  await browser.until(`document.getElementById('omnibox-path').textContent === '/new-page'`)
+  assert.equal(await browser.evaluate(`document.getElementById('omnibox-host').textContent`), 'wiki')
 })
 
 test('a deletion is not undone by a completion', async () => {

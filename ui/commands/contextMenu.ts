@@ -33,7 +33,7 @@ function editingSections(field: Element): MenuItem[][] {
 
 async function pasteAndGo(): Promise<void> {
   const text = await navigator.clipboard.readText()
-  if (text.trim()) searchbar.openURL(urlParser.joinLines(text))
+  if (text.trim()) searchbar.openTyped(urlParser.joinLines(text))
 }
 
 /** The editing menu of the interface's text fields. The engine's own menu appears nowhere. */

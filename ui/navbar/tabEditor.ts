@@ -3,6 +3,7 @@ import { contentBlockingToggle } from '../filtering/contentBlockingToggle.ts'
 import { neighbours } from '../neighbours.ts'
 import { keyboardNavigationHelper } from '../searchbar/keyboardNavigationHelper.ts'
 import { searchbar } from '../searchbar/searchbar.ts'
+import { learnIntranet } from '../searchbar/typedAddress.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { urlParser } from '../util/urlParser.ts'
 import { webviews } from '../webviews/webviews.ts'
@@ -60,6 +61,7 @@ export const tabEditor = {
 
     searchbar.show(input)
     if (showsResults) searchbar.showResults(editingValue)
+    learnIntranet()
   },
 
   /** Gives the keyboard to the page, unless something else has taken it already. */
@@ -172,7 +174,8 @@ function openTyped(event: KeyboardEvent): void {
   if (event.ctrlKey || event.metaKey || !input.value.trim()) return
   const completion = shownCompletion()
   const address = completion && (input.dataset.autocompleteRef || completion)
-  searchbar.openURL(address || input.value, event)
+  if (address) searchbar.openURL(address, event)
+  else searchbar.openTyped(input.value, event)
 }
 
 /**

@@ -45,6 +45,8 @@ export const places = {
   getPlaceSuggestions: (url: string): Promise<Place[]> =>
     places.invokeWithPromise({ action: 'getPlaceSuggestions', text: url }),
 
+  getIntranetSites: (): Promise<string[]> => places.invokeWithPromise({ action: 'getIntranetSites' }),
+
   getItem: (url: string): Promise<Place | null> =>
     places.invokeWithPromise({ action: 'getPlace', pageData: { url } }),
 

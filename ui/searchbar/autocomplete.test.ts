@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { fakeWindow } from '../../test/support/fakeWindow.ts'
 
 fakeWindow()
-const { autocomplete, autocompleteURL, takeAsAddress } = await import('./autocomplete.ts')
+const { autocomplete, autocompleteURL } = await import('./autocomplete.ts')
 
 /** A text field with the caret, or the selection up to the end, at the bar. */
 function field(text: string): HTMLInputElement {
@@ -59,7 +59,7 @@ test('an address completes in the form that was begun, and leads to the page tha
       ['example.com/path', `${page}?page=7`, 'example.com/path|', 'https://example.com/path', 0],
       ['example.com/Path', page, 'example.com/Path|', undefined, -1],
       ['https://www.Example.com/path', page, 'https://www.Example.com/path|', page, 1],
-      ['example.com/path/', page, 'example.com/path/|', undefined, -1],
+      ['example.com/path/', page, 'example.com/path/|', 'https://example.com/path/', 0],
       ['www.shop.test/', 'https://shop.test/', 'www.shop.test/|', undefined, -1],
       ['https://example.com/path', page, 'https://example.com/path|', undefined, -1],
       ['other', page, 'other|', undefined, -1],
@@ -92,23 +92,6 @@ test('what is pasted, or left after a deletion, gets nothing added, and is still
     [-1, 'wiki.corp/pull/12|', undefined],
     [1, 'wiki.corp/pull/123|', site],
   ])
-})
-
-test('a host of the history makes an address of a text, wherever the caret is', () => {
-  const known = ['zuli://settings', 'http://wiki.corp:3000/pull/123', 'http://jira/']
-  const cases = [
-    ['wiki.corp/new|', 'http://wiki.corp/new'],
-    ['|wiki.corp:8080', 'http://wiki.corp:8080/'],
-    ['wiki.corp how to|', undefined],
-    ['anna@wiki.corp|', undefined],
-    ['jira? what is it|', undefined],
-    ['settings|', undefined],
-  ]
-  for (const [text = '', address] of cases) {
-    const input = field(text)
-    takeAsAddress(input, known)
-    assert.equal(input.dataset.autocompleteRef, address, text)
-  }
 })
 
 test('nothing changes while the caret stands inside the text', () => {

@@ -1,5 +1,6 @@
-import { withoutWww } from '../../ext/addresses.ts'
+import { isWebAddress, withoutWww } from '../../ext/addresses.ts'
 import { urlParser } from '../util/urlParser.ts'
+import { addressTyped } from './typedAddress.ts'
 
 /** A text that may be written into the field, and the address that it then stands for. */
 export type Candidate = [text: string, reference?: string]
@@ -35,34 +36,6 @@ export function autocomplete(input: HTMLInputElement, candidates: readonly Candi
   return { valid: true, matchIndex }
 }
 
-const SCHEME = /^https?:/i
-
-const asAddress = (typed: string, { protocol }: URL) =>
-  URL.parse(SCHEME.test(typed) ? typed : `${protocol}//${typed}`)
-
-/** The address that is typed in whole, if a page or the site of a known one has it. It is meant as it is. */
-function addressTyped(typed: string, url: URL): string | undefined {
-  const { protocol, host, pathname, href } = url
-  const own = asAddress(typed, url)?.href
-  const isTyped = (known: string) =>
-    own === known || (!SCHEME.test(typed) && own === known.replace('//www.', '//'))
-  if (isTyped(href)) return href
-  return ['/', pathname].some(path => isTyped(`${protocol}//${host}${path}`)) ? own : undefined
-}
-
-/** Has a text open as an address of the same host as a known one: only the history knows the hosts of an intranet. */
-export function takeAsAddress(input: HTMLInputElement, known: readonly string[]): void {
-  const { value, dataset } = input
-  if (dataset.autocompleteText === value || /\s/.test(value)) return
-  const sites = known.map(address => new URL(address)).filter(({ protocol }) => /^https?:$/.test(protocol))
-  const own = sites.flatMap(url => {
-    const address = asAddress(value, url)
-    // "anna@wiki.corp" is none.
-    return address?.hostname === url.hostname && !address.username ? address.href : []
-  })
-  if (own[0]) Object.assign(dataset, { autocompleteText: value, autocompleteRef: own[0] })
-}
-
 /**
  * Completes a known address in the shortest form that continues the typed text. Gives 1 when the field then stands
  * for the address, 0 when it stands for a shorter one, such as the front page of its site, and -1 when nothing was
@@ -74,9 +47,9 @@ export function autocompleteURL(input: HTMLInputElement, address: string, mayAdd
   const { protocol, host, pathname, search, hash, href } = url
   const siteAddress = (name: string) => URL.parse(`${protocol}//${name}`)?.href
   // The browser's own pages have names like ordinary words, which are typed to be searched.
-  const isWeb = /^https?:$/.test(protocol)
+  const isWeb = isWebAddress(href)
   const typed = typedText(input)
-  const whole = isWeb && addressTyped(typed, url)
+  const whole = addressTyped(typed, address)
   const sites: Candidate[] = isWeb ? [host, withoutWww(host)].map(name => [name, siteAddress(name)]) : []
   const known: Candidate[] = [
     [urlParser.basicURL(address), href],

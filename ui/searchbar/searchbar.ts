@@ -6,6 +6,7 @@ import { webviews } from '../webviews/webviews.ts'
 import { keybindings } from '../windows/keybindings.ts'
 import { keyboardNavigationHelper } from './keyboardNavigationHelper.ts'
 import { searchbarPlugins } from './searchbarPlugins.ts'
+import { intranetAddress } from './typedAddress.ts'
 
 /** What the address editor tells about a change of its text. */
 export interface InputFlags {
@@ -68,6 +69,10 @@ export const searchbar = {
     else if (element.contains(document.activeElement)) associatedInput?.focus()
     return background
   },
+
+  /** Opens a text as it was typed or pasted. */
+  openTyped: (text: string, event?: KeyboardEvent): boolean =>
+    searchbar.openURL(intranetAddress(text) ?? text, event),
 
   initialize(): void {
     keybindings.defineShortcut('completeSearchbar', openCompleted)

@@ -2,13 +2,13 @@ import type { FoundPlace } from '../../messages/places/places.ts'
 import { deleteVisited } from '../places/deleteHistory.ts'
 import { places } from '../places/places.ts'
 import { readerDecision } from '../readerView/readerView.ts'
-import { autocomplete, autocompleteURL, isStillTyped, takeAsAddress } from '../searchbar/autocomplete.ts'
+import { autocomplete, autocompleteURL, isStillTyped } from '../searchbar/autocomplete.ts'
 import type { InputFlags } from '../searchbar/searchbar.ts'
 import type { SearchbarItem } from '../searchbar/searchbarItem.ts'
 import { type PluginName, searchbarPlugins } from '../searchbar/searchbarPlugins.ts'
 import { searchbarUtils } from '../searchbar/searchbarUtils.ts'
+import { addressTyped } from '../searchbar/typedAddress.ts'
 import { searchEngine } from '../util/searchEngine.ts'
-import { urlParser } from '../util/urlParser.ts'
 import { offerOpenTabs } from './openPages.ts'
 import { addressOfPassage } from './passageAddress.ts'
 
@@ -60,14 +60,11 @@ function addPlace(name: PluginName, place: FoundPlace, text: string): void {
   searchbarPlugins.addResult(name, first ? { ...item, textActionButtons, click: first.fn } : item)
 }
 
-/** A visited address that is typed in whole is what the user means, however often a longer one was visited. */
-const isWhole = (text: string, { url }: FoundPlace) => urlParser.basicURL(text) === urlParser.basicURL(url)
-
-/** No visited address is like that of a new page. But its host may be known, which only an intranet has to tell. */
-const placesOfHost = async (text: string): Promise<FoundPlace[]> =>
-  /^[^\s/]+[/:]\S*$/.test(text) && !urlParser.isPossibleURL(text)
-    ? places.searchPlaces(urlParser.getDomain(text))
-    : []
+/** The place whose address is typed in whole, or that of its site: it is meant, however often others were visited. */
+function findMeant(found: readonly FoundPlace[], text: string): FoundPlace | undefined {
+  const typed = found.map(({ url }) => addressTyped(text, url))
+  return found.find(({ url }, index) => typed[index] === url) ?? found.find((_, index) => typed[index])
+}
 
 function drawPlaces(
   found: readonly FoundPlace[],
@@ -76,13 +73,13 @@ function drawPlaces(
   flags: InputFlags,
 ): void {
   let completes = isStillTyped(input, text)
-  const meant = found.find(place => isWhole(text, place))
+  const meant = findMeant(found, text)
   const rows = found.slice(0, MAX_ROWS)
   if (meant && !rows.includes(meant)) rows.splice(-1, 1, meant)
   for (const [index, place] of rows.entries()) {
     const completed =
       completes && (!meant || place === meant)
-        ? complete(input, place, index === 0, !flags.isDeletion)
+        ? complete(input, place, index === 0 && !meant, !flags.isDeletion)
         : undefined
     if (completed) completes = false
     if (completed === 'page') {
@@ -107,12 +104,10 @@ export const placesPlugin = {
     searchbarPlugins.register('places', {
       trigger,
       async showResults(text, input, flags) {
-        const [found, ofHost] = await Promise.all([places.searchPlaces(text), placesOfHost(text)])
+        const found = await places.searchPlaces(text)
         return () => {
           shownText = text
           drawPlaces(found, text, input, flags)
-          const known = [...found, ...ofHost].map(({ url }) => url)
-          if (input.value === text) takeAsAddress(input, known)
         }
       },
     })
