@@ -15,7 +15,10 @@ function reopened() {
   const asked: string[] = []
   const session = {
     isOpen: true,
-    on: () => () => {},
+    on(event: string, listener: () => void) {
+      if (event === 'Page.loadEventFired') setImmediate(listener)
+      return () => {}
+    },
     next: async () => {},
     async send(method: string, { entryId, url = '' }: { entryId?: number; url?: string } = {}) {
       if (method === 'Page.navigateToHistoryEntry') went.push(entryId)

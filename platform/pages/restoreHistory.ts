@@ -4,6 +4,7 @@ import { swallow } from '../debug.ts'
 import type { PageEntry, PageMemory } from '../inPage/wire.ts'
 import { namesReservedHost, toEngineAddress } from '../internalPages.ts'
 import { evaluate } from '../protocol/evaluate.ts'
+import type { Session } from '../protocol/session.ts'
 import type { Guest } from './guest.ts'
 import { goToEntry, navigate, transitionFrom } from './history.ts'
 import { keepLeft, parsed } from './memory.ts'
@@ -55,6 +56,17 @@ function readLeft({ activeIndex, entries }: NavigationHistory, memory: PageMemor
   return left
 }
 
+/** The engine tells of the end after the load event. Unheard, it would pass for the end of the load that comes next. */
+function endOfNextLoad(session: Session): Promise<unknown> {
+  const end = new Promise((resolve, reject) => {
+    const stop = session.on('Page.loadEventFired', () => {
+      stop()
+      session.next('Page.frameStoppedLoading', RESTORE_LIMIT).then(resolve, reject)
+    })
+  })
+  return Promise.all([session.next('Page.loadEventFired', RESTORE_LIMIT), end])
+}
+
 /** The entries around the active one that can be put back, and the place of the active one among them. */
 function restorable(history: NavigationHistory, memory: PageMemory | undefined) {
   const { activeIndex, entries } = history
@@ -103,8 +115,7 @@ export async function restoreHistory(
 
   async function visit(entry: RestoredEntry, isFirst: boolean): Promise<void> {
     body = standIn(entry)
-    // Until then, the end of its loading would pass for that of the next load.
-    const isLoaded = session.next('Page.loadEventFired', RESTORE_LIMIT)
+    const isLoaded = endOfNextLoad(session)
     isLoaded.catch(swallow)
     const address = toEngineAddress(entry.url)
     const url = entry.isRepeated ? `${withoutFragment(address)}?` : address
@@ -141,6 +152,6 @@ export async function restoreHistory(
   }
   beforeLoad()
   if (!isLast) goToEntry(guest, activeIndex - entries.length + 1).catch(swallow)
-  else if (active.isRepeated) guest.command('reload')
+  else if (active.isRepeated) await guest.command('reload')
   else navigate(guest, active.url, visited.length > 0).catch(swallow)
 }
