@@ -1,27 +1,27 @@
 import { reportGenerated } from './capture.ts'
-import { getPasswordConfirmationField, inputsBeside, isPassword } from './fields.ts'
-import { isGenerated, noteGenerated } from './generated.ts'
+import { getPasswordConfirmationField, inputsBeside, usernamesAmong } from './fields.ts'
+import { noteGenerated } from './generated.ts'
 
 /** Without vowels it spells no words. */
 const ALPHABET = 'bcdfghjklmnpqrstvwxyzBCDFGHJKLMNPQRSTVWXYZ0123456789-_!'
 const LENGTH = 16
 /** So long a second request gives the same password, for a confirmation field that was not recognised. */
 const REMEMBERED_FOR = 300_000
+const remembered = new Set<string>()
 
-let priorGeneratedPassword = ''
+/** One that stands in the form already, but not beside another account's name. */
+function passwordToRepeat(target: HTMLInputElement): string | undefined {
+  const inputs = inputsBeside(target)
+  const usernameOf = usernamesAmong(inputs)
+  const username = usernameOf(target)
+  return inputs.find(input => remembered.has(input.value) && usernameOf(input) === username)?.value
+}
 
-/** Where the last one is gone from the form, the page asks for that of another account. */
-function generatedPassword(target: HTMLInputElement): string {
-  const isAskedAgain = inputsBeside(target).some(
-    input => isPassword(input) && input.value !== '' && isGenerated(input),
-  )
-  if (priorGeneratedPassword && isAskedAgain) return priorGeneratedPassword
+function makePassword(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(LENGTH))
   const password = Array.from(bytes, byte => ALPHABET[Math.floor((byte * ALPHABET.length) / 256)]).join('')
-  priorGeneratedPassword = password
-  setTimeout(() => {
-    if (priorGeneratedPassword === password) priorGeneratedPassword = ''
-  }, REMEMBERED_FOR)
+  remembered.add(password)
+  setTimeout(() => remembered.delete(password), REMEMBERED_FOR)
   return password
 }
 
@@ -53,7 +53,7 @@ export function generateOnRequest(): void {
     )
     if (!target) return
     const before = target.value
-    const password = generatedPassword(target)
+    const password = passwordToRepeat(target) ?? makePassword()
     fillWithInputEvent(target, password)
     const confirmation = getPasswordConfirmationField(target)
     // What else stands there is no repetition.

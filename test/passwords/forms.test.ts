@@ -390,6 +390,25 @@ test('a generated password is repeated only where the page asks for the same one
   assert.equal(made.size, Object.keys(REPEATED).length, 'each form has got one of its own')
 })
 
+test('a generated password is given again only for the same account', async () => {
+  const page = await visit(browser, address('sent', 'reset'))
+  const rows = ['ab', 'cd'].map(names => `<p><input name="user">${[...names].map(secret).join('')}</p>`)
+  await page.evaluate(`void (document.body.innerHTML = ${JSON.stringify(rows.join(''))})`)
+  const made: string[] = []
+  for (const name of 'abcd') {
+    await page.click(`[name="${name}"]`, 3)
+    await choose(browser, 'Generate Password')
+    await page.until(`document.querySelector('[name="${name}"]').value`)
+    await browser.until(`!${BAR}.hidden`)
+    made.push(await page.evaluate(`document.querySelector('[name="${name}"]').value`))
+  }
+  assert.deepEqual(
+    made.map(password => made.indexOf(password)),
+    [0, 0, 2, 2],
+  )
+  await closeBar()
+})
+
 test('a login is offered from a component, and in two steps if the site marks the name', async () => {
   for (const [name, isOffered] of Object.entries(TYPED)) {
     await visit(browser, site.at('typed', name))
