@@ -40,6 +40,9 @@ const isCalled = (input: HTMLInputElement, words: RegExp): boolean =>
 export const isMarked = (input: Element, purpose: string): boolean =>
   input.matches(`[autocomplete~="${purpose}" i]`)
 const isNewPassword = (input: Element) => isMarked(input, 'new-password')
+/** Unless the site says otherwise: "Nova password" is a new one in Portuguese, but may be that for Nova. */
+const isCalledNew = (input: HTMLInputElement) =>
+  !isMarked(input, 'current-password') && isCalled(input, NEW_WORDS)
 const isForCode = (input: Element) =>
   /one-time-code|(?:^|\s)cc-/i.test(input.getAttribute('autocomplete') ?? '') ||
   checkAttributes(input, CODE_WORDS)
@@ -234,7 +237,7 @@ function getNewPassword(passwords: readonly HTMLInputElement[]) {
   return (
     passwords.find(isNewPassword) ??
     passwords.find(isRepeated) ??
-    passwords.find(input => isCalled(input, NEW_WORDS)) ??
+    passwords.find(isCalledNew) ??
     passwords.find(isGenerated)
   )
 }
@@ -275,7 +278,7 @@ export function getOnlyPassword(): HTMLInputElement | undefined {
 /** Not one for signing up or for changing a password. */
 function isForSigningIn({ password }: LoginFields): boolean {
   const isToBeSet = (input: HTMLInputElement) =>
-    isNewPassword(input) || isCalled(input, NEW_WORDS) || (input !== password && isCalled(input, AGAIN_WORDS))
+    isNewPassword(input) || isCalledNew(input) || (input !== password && isCalled(input, AGAIN_WORDS))
   const passwords = inputsBeside(password).filter(isPassword)
   return !passwords.some(isToBeSet) && getPasswordConfirmationField(password) === undefined
 }

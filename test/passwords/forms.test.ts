@@ -215,6 +215,10 @@ const PAGES: Record<string, string> = {
     `<input name="email"><label>Password for Nova Innovation
       <input type="password" name="news-password" id="renewals_pass"></label>`,
   ),
+  'for Nova, as a mark tells': inForm(
+    `<input name="email"><label>Nova password
+      <input type="password" name="password" autocomplete="current-password"></label>`,
+  ),
   unmarked: inForm(CHANGE.replace('<input type="password" name="second">', '') + BUTTON),
 }
 
@@ -444,6 +448,7 @@ test('a saved login goes into the form for signing in', async () => {
     'below a reset': ['ada', '', 'ada', 'adas'],
     'with a passcode': ['ada', 'adas', ''],
     'for news and renewals': ['ada', 'adas'],
+    'for Nova, as a mark tells': ['ada', 'adas'],
   }
   for (const [name, values] of Object.entries(filled))
     await holds(await visit(browser, address('filled', name)), ...values)
