@@ -23,14 +23,11 @@ export interface StepFailure {
 export const notTwice = (index: number): string =>
   `Step ${index + 1} was carried out, and may have worked: read the page, and do not repeat it unless it plainly had no effect.`
 
-/** A cut through a pair of code units would leave a text that no model's server accepts. */
-const cut = (text: string, length: number) => text.slice(0, length).toWellFormed()
-
 export function describeTarget(target: StepTarget | undefined): string {
   if (!target) return 'an element'
   const { label, text, aria, ph, title, name, id, tag } = target
   // A file that was written elsewhere may hold a number.
-  return `"${cut(String(label || text || aria || ph || title || name || id || tag), 60)}"`
+  return `"${String(label || text || aria || ph || title || name || id || tag).slice(0, 60)}"`
 }
 
 /** Which of several like elements it is. Whoever takes over must not do it to another thing. */
@@ -38,7 +35,9 @@ export function besideWhat({ row, spot, heading, group }: StepTarget): string {
   const [, ...column] = String(spot ?? '').split('\n')
   const places = { beside: row, in: column.join('\n'), under: [heading, group].filter(Boolean).join('\n') }
   return Object.entries(places)
-    .map(([where, texts]) => texts && ` ${where} "${cut(String(texts).trim().replace(/\n+/g, ', '), 120)}"`)
+    .map(
+      ([where, texts]) => texts && ` ${where} "${String(texts).trim().replace(/\n+/g, ', ').slice(0, 120)}"`,
+    )
     .filter(Boolean)
     .join('')
 }
@@ -60,10 +59,10 @@ export function describeStep(step: SkillStep): string {
     case 'type': {
       const { el, sensitive, value = '', adds } = step
       const name = askedName(step)
-      if (name && sensitive) return `Ask for "${cut(name, 60)}" and type it`
+      if (name && sensitive) return `Ask for "${name.slice(0, 60)}" and type it`
       const where = `${adds ? `${adds} the text in` : 'in'} ${describeTarget(el)}`
       if (name) return `Type your "${name}" ${where}`
-      return `Type "${cut(value.trim(), LABEL_LENGTH)}${value.length > LABEL_LENGTH ? '...' : ''}" ${where}`
+      return `Type "${value.trim().slice(0, LABEL_LENGTH)}${value.length > LABEL_LENGTH ? '...' : ''}" ${where}`
     }
     case 'select':
       return `Choose "${step.value.replaceAll('\n', ', ')}" in ${describeTarget(step.el)}`
