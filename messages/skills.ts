@@ -258,8 +258,8 @@ export interface SkillPageScript {
   locateHidden(target: StepTarget): { x: number; y: number } | null
   /** What stands in one list with the element; null where something else has taken its place. */
   peers(target: StepTarget): Peers | null
-  /** What tells whom or what the element is about, the surest first. */
-  about(): string[][]
+  /** What tells whom or what the element is about, the surest first; at last, if wanted, all that the page says. */
+  about(isWhole: boolean): string[][]
   /** What the element holds; null for what this replay has typed there. */
   heldText(): string | null
   /** What a field holds; nothing where it is gone. */

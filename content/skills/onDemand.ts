@@ -161,9 +161,9 @@ const script: SkillPageScript = {
     return element && !isReplaced(element, target) ? peersOf(element, target) : null
   },
 
-  about() {
+  about(isWhole) {
     const element = marked()
-    return element ? textsAbout(element) : []
+    return element ? textsAbout(element, isWhole) : []
   },
 
   heldText() {

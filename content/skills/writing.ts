@@ -183,7 +183,7 @@ export function startWriting(target: EventTarget | null): void {
     before,
     el,
     peers: peersOf(target, el),
-    texts: { about: textsAbout(target, said), said },
+    texts: { about: textsAbout(target, true, said), said },
   }
 }
 

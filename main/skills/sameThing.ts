@@ -3,7 +3,7 @@ import { swallow } from '../../platform/debug.ts'
 import type { PageView } from '../../platform/pages/pageView.ts'
 import type { PageCall } from '../agent/tools/pageCall.ts'
 import { ask, FIND_PAUSE, LATE_PART, locate } from './inPage.ts'
-import { isAskedFor } from './searchHits.ts'
+import { isAskedFor, needsPage } from './searchHits.ts'
 import { areSame, isAnother } from './told.ts'
 
 type StepAtElement = SkillStep & { el: StepTarget }
@@ -11,8 +11,8 @@ type StepAtElement = SkillStep & { el: StepTarget }
 /** What told whom a later step is about before the last text was typed, if its control was there. */
 const aboutBefore = new WeakMap<PageView, readonly string[][]>()
 
-const readAbout = async (call: PageCall, el: StepTarget): Promise<string[][]> =>
-  ((await locate(call, el)) && (await ask(call, 'about').catch(swallow))) || []
+const readAbout = async (call: PageCall, el: StepTarget, isWhole = false): Promise<string[][]> =>
+  ((await locate(call, el)) && (await ask(call, 'about', isWhole).catch(swallow))) || []
 
 /** To be called before a text is typed: it may bring what a later step is about. True when another element was located. */
 export async function noteBefore(
@@ -34,7 +34,7 @@ export async function noteBefore(
 async function isFound(call: PageCall, step: StepAtElement, params: SkillValues): Promise<boolean> {
   const before = aboutBefore.get(call.page) ?? []
   for (const begin = Date.now(); Date.now() - begin <= LATE_PART; await call.sleep(FIND_PAUSE))
-    if (isAskedFor(step, before, await readAbout(call, step.el), params)) return true
+    if (isAskedFor(step, before, await readAbout(call, step.el, needsPage(step)), params)) return true
   return false
 }
 

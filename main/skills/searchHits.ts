@@ -38,6 +38,10 @@ function shapeOf(line: string): string {
   return kinds.filter((kind, at) => kind !== kinds[at - 1]).join(' ')
 }
 
+/** Whether only the whole page has told what the thing is. To read all of it takes its time. */
+export const needsPage = ({ saidAt = [] }: SkillStep): boolean =>
+  saidAt.some(({ kind }) => kind === WHOLE_PAGE)
+
 /** Where texts about a thing say a value. */
 function placesIn(texts: readonly string[], value: string): Pick<SaidPlace, 'beside' | 'shape'> {
   const lines = texts.map(line => withGaps(line, value))
