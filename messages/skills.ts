@@ -67,7 +67,7 @@ export interface Peers {
   isFruitless: boolean
 }
 
-/** Where the texts about a thing have said a value that is asked at each run. */
+/** Where the texts about a thing have said a value that is asked at each run, if anywhere. */
 export interface SaidPlace {
   /** The value's. */
   name: string

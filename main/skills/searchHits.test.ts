@@ -46,14 +46,45 @@ test('whom a search has found is the one who is asked for if the page says so wh
   }
 })
 
-test('where the texts nearby do not say what was asked for, the whole page has to', () => {
-  const about = [[], [], ['total 89'], ['order 1041', 'total 89', 'refund']]
-  const now = [[], [], ['total 155'], ['order 1042', 'total 155', 'refund']]
-  const search = { step: { t: 'type', el, value: '1041' }, askFor: 'Number' }
-  const click = { t: 'click', el: { tag: 'button', text: 'Refund' }, about, news: 2 }
-  const [, kept] = keptSteps([search, { step: click, askFor: undefined }])
-  assert.equal(isAskedFor(kept!, [], now, { Number: '1042' }), true)
-  assert.equal(isAskedFor(kept!, [], now, { Number: '155' }), false)
+test('a number that the texts nearby did not say is one of something else there, and the whole page has to say it', () => {
+  const order = [[], [], ['total 89'], ['order 1041', 'total 89']]
+  const unnumbered = [['ann'], [], ['total 89'], ['results for 1041', 'ann', 'total 89']]
+  const cases: [about: string[][], value: string, now: string[][], asked: string, isHit: boolean][] = [
+    [order, '1041', [[], [], ['total 155'], ['order 1042', 'total 155']], '1042', true],
+    [order, '1041', [[], [], ['total 155'], ['order 1042', 'total 155']], '155', false],
+    [
+      unnumbered,
+      '1041',
+      [['bob'], [], ['total 155'], ['results for 1042', 'bob', 'total 155']],
+      '1042',
+      true,
+    ],
+    [unnumbered, '1041', [['bob'], [], ['total 155'], ['results for 155', 'bob', 'total 155']], '155', false],
+    [unnumbered.slice(0, 3), '1041', [['bob'], [], ['total 155']], '155', false],
+    [[['results for 1041', 'total 89']], '1041', [['results for 155', 'total 155', 'gift']], '155', false],
+    [
+      [['order 1041', 'order 1041 was placed', 'ann']],
+      '1041',
+      [['order 1042', 'order 1042 was placed', 'order 1042 was paid', 'bob']],
+      '1042',
+      true,
+    ],
+    // Whoever pays can be who gets it, too, and a first name was only begun.
+    [
+      [['bill to', 'ann', 'ship to', 'eve']],
+      'ann',
+      [['bill to', 'bob', 'ship to', 'bob', 'gift']],
+      'bob',
+      true,
+    ],
+    [[['anna berg'], [], ['vip']], 'ann', [['cy lund'], [], ['vip']], 'cy lund', true],
+  ]
+  for (const [about, value, now, asked, isHit] of cases) {
+    const search = { step: { t: 'type', el, value }, askFor: 'Number' }
+    const click = { t: 'click', el: { tag: 'button', text: 'Refund' }, about, news: 0 }
+    const [, kept] = keptSteps([search, { step: click, askFor: undefined }])
+    assert.equal(isAskedFor(kept!, [], now, { Number: asked }), isHit, `${now.join('|')}: ${asked}`)
+  }
 })
 
 test('a search that finds nobody leaves who was there, whatever the page says of it', () => {

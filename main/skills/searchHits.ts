@@ -42,24 +42,35 @@ function shapeOf(line: string): string {
 export const needsPage = ({ saidAt = [] }: SkillStep): boolean =>
   saidAt.some(({ kind }) => kind === WHOLE_PAGE)
 
-/** Where texts about a thing say a value. */
+/** Where texts about a thing say a value. A skill keeps only traces of that. */
 function placesIn(texts: readonly string[], value: string): Pick<SaidPlace, 'beside' | 'shape'> {
   const lines = texts.map(line => withGaps(line, value))
   const said = [...lines.keys()].filter(at => lines[at] !== texts[at])
   const shape = [value, ...lines].map(shapeOf).join('\n')
   return {
-    beside: said.map(at => fingerprint(besideGap(lines, at))),
+    beside: said.map(at => besideGap(lines, at)),
     // Who types "Anna" has found "Anna Berg", but "155 EUR" is no order.
-    shape: fingerprint(/\d/.test(value) ? shape : shape.replaceAll('{} a', '{}')),
+    shape: /\d/.test(value) ? shape : shape.replaceAll('{} a', '{}'),
   }
 }
 
-/** Where the texts about a thing say what has found it. */
-const placesOf = (about: readonly string[][], name: string, value: string): SaidPlace[] =>
-  about.flatMap((texts, kind) => {
-    const places = placesIn(texts, value)
-    return places.beside.length > 0 ? { name, kind, ...places } : []
+/**
+ * Where the texts about a thing say what has found it. Of a search, it is kept also where those near a control don't: another
+ * day, the number that is asked for can be somebody's total there.
+ */
+function placesOf(about: readonly string[][], name: string, value: string, isSought: boolean): SaidPlace[] {
+  const places = about.map((texts, kind) => {
+    const { beside, shape } = placesIn(texts, value)
+    return { name, kind, beside: beside.map(fingerprint), shape: fingerprint(shape) }
   })
+  const isSaid = ({ beside }: SaidPlace) => beside.length > 0
+  const near = places.slice(0, WHOLE_PAGE)
+  if (!isSought) return near.filter(isSaid)
+  // A button can stand beside the total of an order, far below its number.
+  return near.some(isSaid) ? near : [...near, ...places.slice(WHOLE_PAGE).filter(isSaid)]
+}
+
+const isNumber = (value: string) => /\d/.test(value) && !value.includes('@')
 
 /** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */
 const isLookup = (step: SkillStep, value: string) =>
@@ -95,9 +106,7 @@ export function traceFinders() {
     // Another comment can have more lines.
     const saidAt = finders.flatMap(({ name, value, isLine, isLookup }) => {
       if (!isLine || value.length < MIN_LENGTH) return []
-      const near = placesOf(about.slice(0, WHOLE_PAGE), name, value)
-      // A button can stand beside the total of an order, far below its number.
-      return near.length === 0 && isLookup && news !== undefined ? placesOf(about, name, value) : near
+      return placesOf(about, name, value, isLookup && news !== undefined)
     })
     return {
       ...kept,
@@ -115,11 +124,17 @@ export function traceFinders() {
 /**
  * Whether the texts say a value in each place where they did at the recording: above somebody else, a page can repeat what was
  * searched for. A place is known by what stands right beside it. Where that was a name, today's is another one: then all texts must
- * be of the same shape.
+ * be of the same shape. Near a control, a number in any other place is that of something else, but for "Order 3001 was paid" below
+ * "Order 3001".
  */
-function isSaidAgain({ beside, shape }: SaidPlace, texts: readonly string[], value: string): boolean {
+function isSaidAgain({ kind, beside, shape }: SaidPlace, texts: readonly string[], value: string): boolean {
   const now = placesIn(texts, value)
-  return now.beside.length > 0 && (now.shape === shape || beside.every(each => now.beside.includes(each)))
+  if (fingerprint(now.shape) === shape) return true
+  const traces = now.beside.map(fingerprint)
+  const beginnings = now.beside.map(each => each.replace(/\{.*/s, ''))
+  const known = beginnings.filter((_each, at) => beside.includes(traces[at]!))
+  const isElsewhere = kind < WHOLE_PAGE && isNumber(value) && beginnings.some(each => !known.includes(each))
+  return !isElsewhere && beside.every(each => traces.includes(each))
 }
 
 /** Whether another thing has come in place of the one that was there. */
