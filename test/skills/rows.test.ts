@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { keptSteps } from '../../main/skills/keptSteps.ts'
+import { isAskedFor } from '../../main/skills/searchHits.ts'
 import { withValues } from '../../main/skills/steps.ts'
 import { areSame, fingerprint } from '../../main/skills/told.ts'
 import type { Peers, StepTarget } from '../../messages/skills.ts'
@@ -8,7 +9,7 @@ import { withScript } from './scriptInPage.ts'
 
 const SCRIPT = `
   import { corvDescribe } from './content/pageElements/describe.ts'
-  import { canBeHit, isReplaced, noteText, peersOf } from './content/skills/hits.ts'
+  import { canBeHit, isReplaced, noteText, peersOf, textsAbout } from './content/skills/hits.ts'
   import { findTarget } from './content/skills/locate.ts'
   import { describeRow } from './content/skills/rows.ts'
   import { replayedTexts } from './content/pageElements/surroundings.ts'
@@ -48,6 +49,10 @@ const SCRIPT = `
     const recorded = peersOf(control, target)
     const again = show(now)
     return [recorded, isReplaced(again, target) ? null : peersOf(again, target)]
+  }
+  globalThis.aboutIn = html => {
+    document.body.innerHTML = html
+    return textsAbout(document.querySelector('[data-it]'))
   }
   globalThis.replay = (before, after) => {
     const show = html => {
@@ -497,6 +502,29 @@ test('a thing that a search has found is told from what the page has for every s
       const traces = { ...recorded, names: recorded.names.map(fingerprint) }
       assert.equal(today !== null && areSame(traces, today), isSame, `${before} ${now}`)
     }
+  }))
+
+test('an order is known by its number in a closed part, and not by what repeats the search', () =>
+  withScript(SCRIPT, async evaluate => {
+    const about = (sought: string, [number, name, total, parcel]: string[]) => {
+      const order = `<h2>${name}</h2><p>Total €${total} [*Refund]</p>`
+      const more = `<details><summary>More</summary><p>Order ${number}</p><p>Parcel ${parcel}</p></details>`
+      const html = page(`<p>Results for ${sought}</p>${order}${more}<script>"${sought}, ${name}"</script>`)
+      return evaluate<string[][]>(`aboutIn(${JSON.stringify(html)})`)
+    }
+    const click = {
+      ...{ t: 'click', el: { tag: 'button', text: 'Refund' }, news: 0 },
+      about: await about('3001', ['3001', 'Ann', '89', '7701']),
+    }
+    const search = { t: 'type', el: { tag: 'input', type: 'search' }, value: '3001' }
+    const [, kept] = keptSteps([search, click].map((step, at) => ({ step, askFor: ['Order'][at] })))
+    const found = ['3002', 'Bob', '155', '7702']
+    for (const sought of found.filter(each => each !== 'Bob'))
+      assert.equal(
+        isAskedFor(kept!, [], await about(sought, found), { Order: sought }),
+        sought === '3002',
+        sought,
+      )
   }))
 
 test('what the task has made is known by any number, but is not one of several', () =>
