@@ -1,26 +1,30 @@
 import { receive, send } from './line.ts'
 
-/** Frames with a process of their own. */
-const foreign = new Set<HTMLElement>()
-
 /**
- * In a guest, the engine hands what such a frame prints to the window's page, and the guest's waits for it for ever. So
- * its place stays empty on paper. An animation leaves no trace in the element.
+ * In a guest, the engine hands what a frame with a process of its own prints to the window's page, and the guest's waits
+ * for it for ever. So its place stays empty on paper.
+ *
+ * The page can't see which frames these are, and `print()` waits for no answer: all that it can't read are hidden at
+ * first. The main process then tells of each frame, which still gets through before the preview is made.
  */
 export function printWithoutForeignFrames(): void {
-  let hidden: Animation[] = []
-  receive('foreignFrame', ({ frame }) => {
-    for (const each of foreign) if (!each.isConnected) foreign.delete(each)
-    foreign.add(frame)
+  let hidden: Map<HTMLElement, Animation> | undefined
+  // An animation leaves no trace in the element.
+  const hide = (frame: HTMLElement) =>
+    hidden?.set(frame, frame.animate({ visibility: ['hidden', 'hidden'] }, { duration: Infinity }))
+  receive('printedFrame', ({ frame, isForeign }) => {
+    if (!isForeign) hidden?.get(frame)?.cancel()
+    // It is in a shadow root, or an element of another kind.
+    else if (!hidden?.has(frame)) hide(frame)
   })
   addEventListener('beforeprint', () => {
+    hidden = new Map()
+    for (const frame of document.querySelectorAll('iframe')) if (!frame.contentDocument) hide(frame)
     send({ type: 'print', isOpen: true })
-    for (const frame of foreign)
-      hidden.push(frame.animate({ visibility: ['hidden', 'hidden'] }, { duration: Infinity }))
   })
   addEventListener('afterprint', () => {
     send({ type: 'print', isOpen: false })
-    for (const animation of hidden) animation.cancel()
-    hidden = []
+    for (const animation of hidden?.values() ?? []) animation.cancel()
+    hidden = undefined
   })
 }

@@ -80,8 +80,8 @@ export type ToFrame =
    * which another "menu" has come then.
    */
   | { type: 'menuRoot'; root: ShadowRoot }
-  /** The element of a frame that has a process of its own: the object itself, too. */
-  | { type: 'foreignFrame'; frame: HTMLElement }
+  /** The element of a frame, the object itself too, as its page is printed. A foreign one has a process of its own. */
+  | { type: 'printedFrame'; frame: HTMLElement; isForeign: boolean }
   /** The user comes back from the menu of this frame, where another one may have taken the focus meanwhile. */
   | { type: 'menuCloses' }
   /** Puts a word in place of the one that was right-clicked. */

@@ -53,8 +53,6 @@ export interface FrameEvents {
 }
 
 const TAKE_UP_LIMIT = 300
-/** A page that hangs must not hold up the paper. */
-const TELL_LIMIT = 1000
 
 let lastNumber = 0
 
@@ -383,15 +381,14 @@ export class Frames extends EventEmitter<FrameEvents> {
     return Number(await this.evaluate(document, `${this.#source()};${greeting}`)) || 0
   }
 
-  /** A page can't see which of its frames have a process of their own. To be called before it is printed. */
-  async tellOfForeign(): Promise<void> {
-    const tellHolder = async ({ session, frameId, parentId = '' }: FrameDocument) => {
-      const holder = this.byId(parentId)
-      if (!holder?.contextId || holder.session === session) return
-      const tell = `function () { ${RECEIVER}({ type: 'foreignFrame', frame: this }) }`
-      await callOnFrame(holder, frameId, tell, TELL_LIMIT).catch(swallow)
+  /** A page can't see which of its frames have a process of their own. */
+  #tellOfPrinted(holder: FrameDocument): void {
+    for (const { session, frameId, parentId } of this.all()) {
+      if (parentId !== holder.frameId) continue
+      const isForeign = session !== holder.session
+      const tell = `function () { ${RECEIVER}({ type: 'printedFrame', frame: this, isForeign: ${isForeign} }) }`
+      callOnFrame(holder, frameId, tell).catch(swallow)
     }
-    await Promise.all(this.all().map(tellHolder))
   }
 
   #receive(session: Session, contextId: number, payload: string): void {
@@ -402,6 +399,7 @@ export class Frames extends EventEmitter<FrameEvents> {
       this.#unplaced.push([session, contextId, payload])
     const message = parse(payload)
     if (!document || !message) return
+    if (message.type === 'print' && message.isOpen) this.#tellOfPrinted(document)
     this.#untaken?.push([message, document])
     this.emit('message', message, document)
   }

@@ -446,9 +446,7 @@ export class PageView extends EventEmitter<PageEvents> {
   /** What covers the page in its tab is printed in its place. */
   async print(): Promise<void> {
     const [cover] = await this.#context.questions.ask('coverDocuments', [], this)
-    const { guest, frames } = await this.#residence.page
-    if (!cover) await frames.tellOfForeign()
-    const { session } = cover ?? guest
+    const { session } = cover ?? (await this.#residence.page).guest
     await evaluate(session, { expression: 'print()' }, SCRIPT_LIMIT)
   }
 

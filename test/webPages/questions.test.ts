@@ -521,21 +521,32 @@ test('a receipt behind the shown tab is printed when its tab is shown, and close
   })
 })
 
-test('a page with a frame of another site is printed, and shows the frame again after that', async () => {
+test('a page is printed without its frame of another site, by a button of its own and by the browser', async () => {
   const inner = '<script>onload = () => report("is there")</script>'
   const [page, played] = await show({
-    html: '<title>paper</title><iframe src="OTHER/inner"></iframe>',
+    // The second frame's address has no site: it is in the page's own process, which can't read it either.
+    html: `<title>paper</title><iframe src="OTHER/inner"></iframe><iframe src="data:text/html,near"></iframe>
+      <button onclick="print()">Print</button>`,
     files: { inner },
   })
   assert.equal(await played.report(), 'is there')
-  browser.press('ctrl+p')
-  // The engine's dialog asks for a file's name only once its preview is there.
-  await keepTrying('the page can be saved', () => {
-    browser.press('Return')
-    return xdotool('getactivewindow', 'getwindowname').trim() === 'Save File'
-  })
-  await keepTrying('the dialogs have gone, and the frame is back', () => {
-    browser.press('Escape')
-    return page.evaluate(`document.querySelector('iframe').checkVisibility({ visibilityProperty: true })`)
-  })
+  const expression = `String([...document.querySelectorAll('iframe')].map(frame => frame.checkVisibility({ visibilityProperty: true })))`
+  async function shown(): Promise<unknown> {
+    // While a page prints, no promise in it is kept.
+    const answer = await page.command('Runtime.evaluate', { expression })
+    return (answer as { result: { value: unknown } }).result.value
+  }
+  for (const print of [() => page.click('button'), () => browser.press('ctrl+p')]) {
+    await print()
+    await becomes(shown, 'false,true')
+    // The engine's dialog asks for a file's name only once its preview is there.
+    await keepTrying('the page can be saved', () => {
+      browser.press('Return')
+      return xdotool('getactivewindow', 'getwindowname').trim() === 'Save File'
+    })
+    await keepTrying('the dialogs have gone, and the frames are back', async () => {
+      browser.press('Escape')
+      return (await shown()) === 'true,true'
+    })
+  }
 })
