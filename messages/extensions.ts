@@ -1,8 +1,12 @@
 import { fromAnyWindow, fromContent, fromWindow, type Outcome } from './define.ts'
 import type { ContextMenuFacts } from './tabs/pageEvents.ts'
 
-/** For every frame of a window that shows an extension's page: its APIs work, and it can't take the window. */
-export const EXTENSION_SANDBOX = 'allow-scripts allow-same-origin allow-forms allow-modals allow-downloads'
+/** For every frame of a window that shows an extension's page: its APIs work, and it can take neither window nor keyboard. */
+export const EXTENSION_FRAME = {
+  sandbox: 'allow-scripts allow-same-origin allow-forms allow-modals allow-downloads',
+  // It has the keyboard only once the window gives it.
+  allow: "focus-without-user-activation 'none'",
+}
 
 export const STORE_URL = 'https://chromewebstore.google.com'
 /** The second is the older one. */

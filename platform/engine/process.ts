@@ -34,6 +34,9 @@ export interface EngineProcess {
 
 const WINDOWING = 'DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove'
 
+/** Heeds a policy by which a frame can't take the keyboard by itself. Without the policy nothing changes for a page. */
+const KEYBOARD_POLICY = 'BlockingFocusWithoutUserActivation'
+
 /** Services of the engine's maker, which it would call with what the user visits and types. */
 const CALLING_HOME = [
   'AutofillServerCommunication',
@@ -69,7 +72,7 @@ function switchesFor(folders: EngineFolders, port: number, wanted: EngineSwitche
     '--no-first-run',
     '--no-default-browser-check',
     `--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,${WINDOWING}`,
-    `--enable-blink-features=${WINDOWING}`,
+    `--enable-blink-features=${WINDOWING},${KEYBOARD_POLICY}`,
     // The pipe alone makes every page take the user for a robot.
     '--disable-blink-features=AutomationControlled',
     `--host-resolver-rules=MAP ${APP_HOST}:80 127.0.0.1:${port}`,

@@ -1,4 +1,4 @@
-import { EXTENSION_SANDBOX } from '../../messages/extensions.ts'
+import { EXTENSION_FRAME } from '../../messages/extensions.ts'
 import { isGuest } from './controlledFrame.ts'
 
 /** A frame that lies on a guest and goes where it goes. */
@@ -20,7 +20,7 @@ export function coverGuest(
   zoom: () => number,
 ): Cover {
   const frame = document.createElement('iframe')
-  Object.assign(frame, { sandbox: EXTENSION_SANDBOX, name: page.name, src: page.url })
+  Object.assign(frame, { ...EXTENSION_FRAME, name: page.name, src: page.url })
   // The page comes in a process of its own, to which the keyboard does not follow.
   frame.addEventListener('load', () => {
     if (document.activeElement !== frame) return

@@ -142,6 +142,14 @@ export function keepFocusFromLateGuests(
     if ((answer || modalDialog()) && isPage(document.activeElement)) returnSoon()
   })
 
+  // For some seconds after a key or a press in an extension's page the engine lets it take the keyboard, also from where
+  // the user has gone since. To pass on any right uses that up.
+  const anyRight = { targetOrigin: origin, delegate: 'fullscreen' }
+  const onLeft = ({ target }: Event) => {
+    if (target instanceof HTMLIFrameElement && navigator.userActivation.isActive) postMessage(null, anyRight)
+  }
+  addEventListener('blur', onLeft, true)
+
   for (const type of ['keydown', 'pointerdown']) addEventListener(type, event => noteUse(timeOf(event)), true)
 
   return {

@@ -419,22 +419,16 @@ test("in a hidden tab, an extension's page leaves the keyboard to whoever has it
     })`
     assert.equal(await inTab.evaluate(openEditor), 'waits', JSON.stringify(attributes))
   }
-  // Nothing holds back a frame that is reached in this way at once: it has to give back what it takes.
-  const takeKeyboard = `new Promise(resolve => {
-    document.body.append(document.createElement('iframe'))
-    const editor = frames[frames.length - 1]
-    editor.addEventListener('focus', resolve, { once: true })
-    editor.document.body.contentEditable = 'true'
-    editor.document.body.focus()
-  })`
-  await inTab.evaluate(takeKeyboard)
-  await inTab.until('!document.hasFocus()')
-  await hasKeyboard(browser, 'second')
+  // Also while no part of the window has the keyboard.
   await editAddress(browser)
   const program = await startOtherProgram()
   await browser.until('!document.hasFocus()')
-  await inTab.evaluate(`void ${takeKeyboard}`)
-  await inTab.until(`document.activeElement.localName === 'iframe'`)
+  await inTab.evaluate(`(() => {
+    document.body.append(document.createElement('iframe'))
+    const editor = frames[frames.length - 1]
+    editor.document.body.contentEditable = 'true'
+    editor.document.body.focus()
+  })()`)
   program.end()
   await browser.until(IS_EDITING)
   await sleep(TAKES_KEYBOARD)
@@ -456,6 +450,10 @@ test("in a hidden tab, an extension's page leaves the keyboard to whoever has it
     send.onclick = () => code.setCustomValidity('Unknown')
     send.click()`,
     `location.hash = 'agree'`,
+    `const part = document.createElement('div')
+    document.querySelector('form').append(part)
+    part.setHTMLUnsafe('<p><template shadowrootmode="open"><dialog><input></dialog></template></p>')
+    part.firstChild.shadowRoot.firstChild.showModal()`,
     openDialog('<p hidden><input autofocus></p><p contenteditable>Name</p>'),
   ]
   for (const step of steps) assert.equal(await whatComesOf(step), 'waits', step)

@@ -1,4 +1,4 @@
-import { type Anchor, EXTENSION_SANDBOX, type ExtensionNotices } from '../../messages/extensions.ts'
+import { type Anchor, EXTENSION_FRAME, type ExtensionNotices } from '../../messages/extensions.ts'
 import { make } from '../elements/make.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
@@ -104,7 +104,7 @@ function place(wanted: { width: number; height: number }): void {
 function open({ name, title, url, anchor }: ExtensionNotices['extensions:openPopup']): void {
   close()
   const frame = Object.assign(make('iframe', 'ext-popup'), {
-    sandbox: EXTENSION_SANDBOX,
+    ...EXTENSION_FRAME,
     name,
     title,
     src: url,

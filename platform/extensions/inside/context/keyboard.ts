@@ -1,8 +1,6 @@
-import { RECEIVER } from '../../shared/wire.ts'
 import { globals } from '../line.ts'
 
 const WANTED = 'corvellaWanted'
-const GOES_BACK_WITHIN = 100
 
 /** What had the keyboard last in a page, or asked for it: the first of them that can have it. */
 interface Wanted {
@@ -57,7 +55,7 @@ function fieldsOf(opened: HTMLElement): HTMLElement[] {
   return [...wanted, ...tabStops(opened), opened]
 }
 
-/** A frame of our window could take the keyboard from the address bar at any time. It waits until it is given it. */
+/** The engine refuses a frame of our window the focus until it has the keyboard. What asked for it meanwhile gets it then. */
 export function waitForKeyboard(): (element: HTMLElement) => void {
   const depth = [...location.ancestorOrigins].filter(each => each === origin).length
   let own: Window = window
@@ -72,23 +70,6 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
   }
   const hasKeyboard = () => own.document.hasFocus()
   const nextFocused = () => wanted.elements.find(canHaveFocus)
-
-  /**
-   * The engine gives no focus to what is inert. By the attribute a page would see that it is, and libraries refuse to
-   * open a dialog without a field. Gives what ends it.
-   */
-  function refuseFocus(opened: Element = document.documentElement): () => void {
-    if (hasKeyboard()) return () => {}
-    const sheet = new CSSStyleSheet()
-    sheet.replaceSync('* { interactivity: inert !important }')
-    // A dialog is open to the focus whatever is around it, such as a web component.
-    const roots = new Set([document, opened.getRootNode() as ShadowRoot])
-    for (const root of roots) root.adoptedStyleSheets.push(sheet)
-    return () => {
-      for (const root of roots)
-        root.adoptedStyleSheets = root.adoptedStyleSheets.filter(each => each !== sheet)
-    }
-  }
 
   /** What has just been closed has the focus for a moment more. */
   function isFree(): boolean {
@@ -118,10 +99,8 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
   })
 
   function onToggle({ target, newState }: ToggleEvent): void {
-    if (hasKeyboard()) return
+    if (hasKeyboard() || newState !== 'open') return
     const opened = target as HTMLElement
-    setTimeout(refuseFocus(opened))
-    if (newState !== 'open') return
     remember(fieldsOf(opened))
     // The engine knows nobody to give it back to when this closes.
     opened.addEventListener('toggle', function giveBack({ newState }) {
@@ -130,20 +109,13 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
       giveFocus()
     })
   }
-  /** Whatever has led to these events, the engine gives the focus to something right after them. */
-  function followEvents(root: Window | ShadowRoot): void {
+  const followToggles = (root: Window | ShadowRoot) =>
     root.addEventListener('beforetoggle', event => onToggle(event as ToggleEvent), true)
-    root.addEventListener('invalid', () => setTimeout(refuseFocus()), true)
-    const onClick = ({ isTrusted, target }: Event) => {
-      if (!isTrusted && target instanceof Element && target.closest('label')) setTimeout(refuseFocus())
-    }
-    root.addEventListener('click', onClick, true)
-  }
-  followEvents(window)
+  followToggles(window)
   // Not all of them leave a web component.
   route('Element.attachShadow', (_host, call) => {
     const root = call() as ShadowRoot
-    followEvents(root)
+    followToggles(root)
     lateFields.observe(root, { childList: true, subtree: true })
     return root
   })
@@ -152,47 +124,11 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     if (hasKeyboard()) call()
     else if (canHaveFocus(element)) remember([element], options as FocusOptions | undefined)
   })
-  route('SVGElement.focus', (_drawing, call) => {
-    if (hasKeyboard()) call()
-  })
-  const focusWhenGiven = HTMLElement.prototype.focus
-  function holdBack(frame: Window & typeof globalThis): void {
-    const { focus } = frame
-    frame.focus = () => {
-      if (hasKeyboard()) focus.call(frame)
-    }
-    frame.HTMLElement.prototype.focus = focusWhenGiven
-  }
-  holdBack(window)
-  // A frame without an address gets no script of ours, and has methods of its own until the page reaches for it.
-  const frames = HTMLIFrameElement.prototype
-  const { get: documentOf } = Object.getOwnPropertyDescriptor(frames, 'contentDocument')!
-  for (const name of ['contentDocument', 'contentWindow']) {
-    const { get } = Object.getOwnPropertyDescriptor(frames, name)!
-    Object.defineProperty(frames, name, {
-      get() {
-        const frame = documentOf!.call(this)?.defaultView
-        if (frame && !(RECEIVER in frame) && frame.HTMLElement.prototype.focus !== focusWhenGiven)
-          holdBack(frame)
-        return get!.call(this)
-      },
-    })
-  }
   for (const type of ['HTMLInputElement', 'HTMLTextAreaElement'])
     route(`${type}.select`, (field, call) => {
       remember([field])
-      // A script that selects a text often copies it next, which needs the page as it was.
-      const end = refuseFocus()
-      try {
-        call()
-      } finally {
-        end()
-      }
+      call()
     })
-  // A jump within the page gives it to its target, and one back to where the page was only after a moment.
-  window.navigation.addEventListener('navigate', ({ hashChange, navigationType }) => {
-    if (hashChange) setTimeout(refuseFocus(), navigationType === 'traverse' ? GOES_BACK_WITHIN : 0)
-  })
 
   addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
   // A press or Tab gives the focus to something right after this event. That comes first.
