@@ -364,7 +364,14 @@ test("in a tab, an extension's page and the frames in it are searched, zoomed an
   browser.type('needle')
   await browser.until(`document.getElementById('findinpage-count').textContent.startsWith('1 of 2')`)
   browser.press('Escape')
+  await inTab.until(`document.hasFocus() && String(getSelection()) === 'needle'`)
+  // Its field had the keyboard before the search.
+  await editAddress(browser)
+  await inTab.until('!document.hasFocus()')
+  browser.press('Escape')
   await inTab.until('document.hasFocus()')
+  await sleep(TAKES_KEYBOARD)
+  assert.equal(await inTab.evaluate('document.activeElement.localName'), 'body')
 
   const width = await inTab.evaluate<number>('innerWidth')
   browser.press('ctrl+plus')
@@ -504,6 +511,11 @@ test("back from the address bar, an extension's page has the focus where a tab w
   }
 
   await whileAway('document.body.focus()')
+  browser.press('Escape')
+  await inTab.until(`document.hasFocus() && document.activeElement.matches('body > input')`)
+
+  // As some do to copy it.
+  await whileAway(`getSelection().selectAllChildren(document.querySelector('p'))`)
   browser.press('Escape')
   await inTab.until(`document.hasFocus() && document.activeElement.matches('body > input')`)
 

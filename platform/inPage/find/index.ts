@@ -1,4 +1,5 @@
 import { TEXT_MOVED } from '../../../messages/viewers.ts'
+import { SEARCH_ENDED } from '../wire.ts'
 import { type FramePlace, findMatches, type Match, numberIn, type Piece } from './matches.ts'
 import { firstOnScreen, holdersOf, rangeOf, reveal } from './reveal.ts'
 
@@ -107,6 +108,7 @@ const find: FrameFind = {
     // A field without the selection would get the keys and write none.
     else if (activeElement instanceof HTMLElement && !holders.includes(activeElement)) activeElement.blur()
     select(found)
+    holders[0]?.dispatchEvent(new Event(SEARCH_ENDED, { bubbles: true, composed: true }))
     if (action === 'activateSelection' && link instanceof HTMLElement) link.click()
   },
 }

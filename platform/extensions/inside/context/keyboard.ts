@@ -1,3 +1,4 @@
+import { SEARCH_ENDED } from '../../../inPage/wire.ts'
 import { globals } from '../line.ts'
 
 const WANTED = 'corvellaWanted'
@@ -149,12 +150,12 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
   }
   addEventListener('mousedown', event => setTimeout(onPress, 0, event), true)
 
-  // The end of a search leaves the user at what was found, and in no field.
-  document.addEventListener('selectionchange', () => {
-    const { type, anchorNode } = getSelection()!
-    // An editor selects its own text.
-    const isEdited = anchorNode?.parentElement?.isContentEditable
-    if (!hasKeyboard() && type === 'Range' && !isEdited) wanted.elements = []
+  // The user is left in the link that was found, in the field where they were if it was found there, or in none.
+  addEventListener(SEARCH_ENDED, event => {
+    const holders = event.composedPath() as HTMLElement[]
+    wanted.elements = holders.filter(
+      holder => holder instanceof HTMLAnchorElement || wanted.elements.includes(holder),
+    )
   })
 
   // A tab without the keyboard still knows which element has the focus, and the dialogs of libraries go by that.
