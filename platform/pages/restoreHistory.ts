@@ -56,7 +56,7 @@ function readLeft({ activeIndex, entries }: NavigationHistory, memory: PageMemor
   return left
 }
 
-/** The engine tells of the end after the load event. Unheard, it would pass for the end of the load that comes next. */
+/** The engine tells of the end a moment after the load event. Heard late, it would pass for the end of the next load. */
 function endOfNextLoad(session: Session): Promise<unknown> {
   const end = new Promise((resolve, reject) => {
     const stop = session.on('Page.loadEventFired', () => {

@@ -526,7 +526,9 @@ test('a page is printed without its frame of another site, by a button of its ow
   const [page, played] = await show({
     // The second frame's address has no site: it is in the page's own process, which can't read it either.
     html: `<title>paper</title><iframe src="OTHER/inner"></iframe><iframe src="data:text/html,near"></iframe>
-      <button onclick="print()">Print</button>`,
+      <button onclick="print()">Print</button>
+      <button id="late" onclick="const frame = document.createElement('iframe'); frame.src = 'OTHER/inner'; late.replaceWith(frame); print()">
+        One more</button>`,
     files: { inner },
   })
   assert.equal(await played.report(), 'is there')
@@ -536,9 +538,14 @@ test('a page is printed without its frame of another site, by a button of its ow
     const answer = await page.command('Runtime.evaluate', { expression })
     return (answer as { result: { value: unknown } }).result.value
   }
-  for (const print of [() => page.click('button'), () => browser.press('ctrl+p')]) {
+  const ways: [print: () => unknown, onPaper: string][] = [
+    [() => page.click('button'), 'false,true'],
+    [() => browser.press('ctrl+p'), 'false,true'],
+    [() => page.click('#late'), 'false,true,false'],
+  ]
+  for (const [print, onPaper] of ways) {
     await print()
-    await becomes(shown, 'false,true')
+    await becomes(shown, onPaper)
     // The engine's dialog asks for a file's name only once its preview is there.
     await keepTrying('the page can be saved', () => {
       browser.press('Return')
@@ -546,7 +553,7 @@ test('a page is printed without its frame of another site, by a button of its ow
     })
     await keepTrying('the dialogs have gone, and the frames are back', async () => {
       browser.press('Escape')
-      return (await shown()) === 'true,true'
+      return (await shown()) === onPaper.replaceAll('false', 'true')
     })
   }
 })
