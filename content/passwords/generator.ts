@@ -17,8 +17,10 @@ function passwordToRepeat(target: HTMLInputElement): string | undefined {
   return inputs.find(input => remembered.has(input.value) && usernameOf(input) === username)?.value
 }
 
-function makePassword(): string {
-  const bytes = crypto.getRandomValues(new Uint8Array(LENGTH))
+/** A site would refuse a longer one than its field takes, or cut it off. */
+function makePassword({ maxLength }: HTMLInputElement): string {
+  const length = maxLength > 0 ? Math.min(LENGTH, maxLength) : LENGTH
+  const bytes = crypto.getRandomValues(new Uint8Array(length))
   const password = Array.from(bytes, byte => ALPHABET[Math.floor((byte * ALPHABET.length) / 256)]).join('')
   remembered.add(password)
   setTimeout(() => remembered.delete(password), REMEMBERED_FOR)
@@ -53,7 +55,7 @@ export function generateOnRequest(): void {
     )
     if (!target) return
     const before = target.value
-    const password = passwordToRepeat(target) ?? makePassword()
+    const password = passwordToRepeat(target) ?? makePassword(target)
     fillWithInputEvent(target, password)
     const confirmation = getPasswordConfirmationField(target)
     // What else stands there is no repetition.

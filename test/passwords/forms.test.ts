@@ -324,6 +324,16 @@ test('a generated password is not given up for the old one, also where nothing m
   }
 })
 
+test('a generated password is no longer than its field takes', async () => {
+  const page = await visit(browser, address('sent', 'reset'))
+  await page.evaluate(`document.querySelector('[name="first"]').maxLength = 12`)
+  await page.click('[name="first"]', 3)
+  await choose(browser, 'Generate Password')
+  await browser.until(`!${BAR}.hidden`)
+  assert.match((await offer())![1]!, /^\S{12}$/)
+  await closeBar()
+})
+
 test('a generated password is offered as the user has changed it', async () => {
   const page = await visit(browser, address('sent', 'reset'))
   await page.click('[name="first"]', 3)
