@@ -1,5 +1,5 @@
 import type { SentLogin } from '../../messages/passwords.ts'
-import { followPasswords, isChanging, isTyped } from './entered.ts'
+import { followPasswords, isChanging, isTyped, isTypedOrFilled } from './entered.ts'
 import {
   type Forms,
   formOf,
@@ -45,10 +45,10 @@ function getEntered(passwords: readonly HTMLInputElement[]): HTMLInputElement[] 
   return [...entered.filter(isTyped), ...entered.filter(input => !isTyped(input))]
 }
 
-/** As the user has typed it: a page would learn from the answer whether it has guessed one. */
+/** As the user has entered it: a page would learn from the answer whether it has guessed one. */
 function readChange(password: HTMLInputElement, entered: readonly HTMLInputElement[]) {
   const replaced = getReplaced(password, entered)
-  if (!replaced || !isTyped(replaced)) return undefined
+  if (!replaced || !isTypedOrFilled(replaced)) return undefined
   return { replaced: textOf(replaced), mayOnlyConfirm: mayOnlyConfirm(replaced, password) }
 }
 

@@ -5,12 +5,20 @@ import { noteText, noteTexts } from './passwordText.ts'
 let change: Event | undefined
 let last: HTMLInputElement | undefined
 const typedInto = new WeakSet<HTMLInputElement>()
+const filledInto = new WeakSet<HTMLInputElement>()
 
 /** Whether the page is just being told of a key or a choice. */
 export const isChanging = (): boolean => Boolean(change?.eventPhase)
 
 /** By the user, not by a program. */
 export const isTyped = (field: HTMLInputElement): boolean => typedInto.has(field)
+
+/** With a saved password. */
+export function noteFilled(field: HTMLInputElement): void {
+  filledInto.add(field)
+}
+
+export const isTypedOrFilled = (field: HTMLInputElement): boolean => isTyped(field) || filledInto.has(field)
 
 /** The password that was entered last, as long as it stands there. */
 export const getLastEntered = (): HTMLInputElement | undefined =>

@@ -269,9 +269,10 @@ export function getReplaced(
   return others.every(other => textOf(other) === textOf(replaced!)) ? replaced : undefined
 }
 
-/** Where the page asks for nothing else that is secret. */
+/** Where the page asks for nothing else that is secret, but perhaps for a new one. */
 export function getOnlyPassword(): HTMLInputElement | undefined {
-  const [password, ...others] = inputsIn(document).filter(input => isPassword(input) && isSeen(input))
+  const passwords = inputsIn(document).filter(input => isPassword(input) && isSeen(input))
+  const [password, ...others] = prefer(passwords, isOld)
   return others.length === 0 ? password : undefined
 }
 
@@ -283,12 +284,16 @@ function isForSigningIn({ password }: LoginFields): boolean {
   return !passwords.some(isToBeSet) && getPasswordConfirmationField(password) === undefined
 }
 
-/** Those that `beside` belongs to, or else those for signing in. What is seen comes first, and forms before loose inputs. */
+/**
+ * Those that `beside` belongs to, or else those for signing in. What is seen comes first, forms before loose inputs, and
+ * the old password before a new one.
+ */
 export function getLoginFields(beside?: Element | null): LoginFields | undefined {
   const passwords = [...document.querySelectorAll('input')].filter(isPassword)
   if (passwords.length === 0) return undefined
   const usernamesOf = new Map([...readForms()].map(([form, inputs]) => [form, usernamesAmong(inputs)]))
-  const rankOf = (input: HTMLInputElement) => (isSeen(input) ? 0 : 2) + (input.form ? 0 : 1)
+  const rankOf = (input: HTMLInputElement) =>
+    (isSeen(input) ? 0 : 4) + (input.form ? 0 : 2) + (isOld(input) ? 0 : 1)
   const ranked = passwords.map(password => ({ password, rank: rankOf(password) }))
   const logins = new Map<HTMLInputElement, LoginFields>()
   for (const { password } of ranked.toSorted((a, b) => a.rank - b.rank)) {

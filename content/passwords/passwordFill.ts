@@ -2,6 +2,7 @@ import type { Login } from '../../messages/passwords.ts'
 import { whenLoaded } from '../page/whenLoaded.ts'
 import { rememberPasswordFields } from '../pageElements/revealed.ts'
 import { watchSubmissions } from './capture.ts'
+import { noteFilled } from './entered.ts'
 import { getLoginFields, getSignInFields, type LoginFields } from './fields.ts'
 import { keepClicks } from './floatingBox.ts'
 import { generateOnRequest } from './generator.ts'
@@ -19,15 +20,20 @@ function enter(field: HTMLInputElement, value: string): void {
   for (const type of TYPING_EVENTS) field.dispatchEvent(new Event(type, { bubbles: true }))
 }
 
-function fillCredentials(fields: LoginFields | undefined, login: Login): void {
+function enterPassword(field: HTMLInputElement, { password }: Login): void {
+  noteFilled(field)
+  enter(field, password)
+}
+
+function fillCredentials(fields: LoginFields | undefined, login: Login, keepsName = false): void {
   if (!fields) return
-  enter(fields.username, login.username)
-  enter(fields.password, login.password)
+  if (!keepsName) enter(fields.username, login.username)
+  enterPassword(fields.password, login)
 }
 
 /** The page may have another password field by the time of the choice. */
-const offerLogins = (username: HTMLInputElement, logins: Login[]) =>
-  addFocusListener(username, logins, login => fillCredentials(getLoginFields(username), login))
+const offerLogins = (field: HTMLInputElement, logins: Login[], keepsName = false) =>
+  addFocusListener(field, logins, login => fillCredentials(getLoginFields(field), login, keepsName))
 
 /** Where the user is, if that is a login. */
 const getFieldsInUse = () => getLoginFields(document.activeElement)
@@ -38,13 +44,20 @@ function requestAutofill(): void {
   else corvellaPage.send('password-form-missing')
 }
 
+const loginsOf = (name: string, logins: Login[]) =>
+  logins.filter(({ username }) => username.toLowerCase() === name.toLowerCase())
+
 /** A name that the page has set for good is not for us to change, nor to be sent with another's password. */
 function fitting({ username }: LoginFields, logins: Login[]): Login[] {
   const isFixed = username.value !== '' && username.matches(':read-only')
-  return isFixed
-    ? logins.filter(login => login.username.toLowerCase() === username.value.toLowerCase())
-    : logins
+  return isFixed ? loginsOf(username.value, logins) : logins
 }
+
+/** Whoever asks for the password alone may be changing their address, which the old password is to confirm. */
+const isNameToKeep = ({ username, password }: LoginFields, logins: Login[]) =>
+  document.activeElement === password &&
+  username.value !== '' &&
+  loginsOf(username.value, logins).length === 0
 
 /** Overwrites nothing and leaves the focus alone. */
 function fillUnasked(found: Login[]): void {
@@ -59,9 +72,9 @@ function fillUnasked(found: Login[]): void {
 
 function fillStep(found: Login[]): void {
   const step = getPasswordStep()
-  const login = found.find(({ username }) => username.toLowerCase() === step?.username.toLowerCase())
+  const [login] = step ? loginsOf(step.username, found) : []
   if (step && login) {
-    enter(step.password, login.password)
+    enterPassword(step.password, login)
     step.password.focus()
   } else showThatNothingIsSaved()
 }
@@ -70,15 +83,17 @@ function fillAsked(found: Login[]): void {
   const fields = getFieldsInUse()
   const logins = fields ? fitting(fields, found) : []
   const [first] = logins
+  const keepsName = fields !== undefined && isNameToKeep(fields, logins)
   if (!fields) fillStep(found)
   else if (!first) showThatNothingIsSaved()
   else if (logins.length === 1) {
-    fillCredentials(fields, first)
+    fillCredentials(fields, first, keepsName)
     fields.password.focus()
   } else {
+    const field = keepsName ? fields.password : fields.username
     // Without the keyboard the page hears of no focus, and the list opens because the field has it already.
-    fields.username.focus()
-    offerLogins(fields.username, logins)
+    field.focus()
+    offerLogins(field, logins, keepsName)
   }
 }
 

@@ -5,7 +5,16 @@ import { invoke } from '../support/ipc.ts'
 import { choose } from '../support/menu.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
-import { FIELDS, holds, keyTurnsRed, type LoginSite, openLoginSite, pressKey } from './support.ts'
+import {
+  FIELDS,
+  holds,
+  keyTurnsRed,
+  LIST,
+  type LoginSite,
+  openLoginSite,
+  pressKey,
+  takesClicks,
+} from './support.ts'
 
 const inForm = (fields: string) => `<form method="post" action="/session">${fields}</form>`
 const NEWSLETTER = `<input type="email" name="newsletter_email">`
@@ -208,6 +217,13 @@ const PAGES: Record<string, string> = {
   "for Ada's account": inForm(`<input name="username" value="Ada" readonly>${CHANGE_ALONE}`),
   'nameless, with the old one last': inForm(confirmedBy('Your current password')),
   'for whose account only a title says': inForm(confirmedBy('Confirm with your password')),
+  'for a new address': inForm(
+    `<label>New e-mail <input type="email" name="new_email"></label><input type="password" name="old">`,
+  ),
+  'for an address, with the old one last': inForm(
+    `<input type="email" name="email" value="ada">${confirmedBy('Current password')}`,
+  ),
+  'for a hidden name': inForm(`<input type="hidden" name="username" value="ada">${CHANGE_ALONE}`),
   reset: inForm(RESET),
   'below a reset': inForm(RESET_OF_ADA) + inForm(SIGN_IN),
   'with a passcode': inForm(`${SIGN_IN}<input type="password" name="passcode">`),
@@ -568,6 +584,46 @@ test('while the saved ones are locked, the user says whose password was changed,
     await closeBar()
   }
   await invoke(browser, 'passwordPin:verify', '1234')
+})
+
+test('the key fills in the old password, not a new one, and leaves another name that stands beside it', async () => {
+  const save = (username: string, password: string) =>
+    invoke(browser, 'credentialStoreSetPassword', { domain: 'old.localhost', username, password })
+  await save('ada', 'adas')
+  const cases: [form: string, address: string, values: string[]][] = [
+    ['for a new address', 'ada@new.example', ['ada@new.example', 'adas']],
+    ['for an address, with the old one last', 'ada@new.example', ['ada@new.example', '', '', 'adas']],
+    ['for a hidden name', '', ['ada', 'adas', '', '']],
+  ]
+  for (const [form, typed, values] of cases) {
+    const page = await visit(browser, address('old', form))
+    if (typed) {
+      await page.click('[type="email"]')
+      browser.press('ctrl+a')
+      browser.type(typed)
+    }
+    await pressKey(page, '[name="old"], [name="last"]')
+    await holds(page, ...values)
+  }
+
+  await save('bob', 'bobs')
+  const chooseWith = async (page: TabPage, field: string, key: string) => {
+    await pressKey(page, field)
+    await page.until(takesClicks(LIST))
+    browser.press(key, 'Return')
+  }
+  const profile = await visit(browser, address('old', 'profile'))
+  await chooseWith(profile, '[name="old"]', 'Down')
+  await holds(profile, 'Ada Lovelace', 'adas', '', '')
+  browser.type('\tafterwards\tafterwards\n')
+  await becomes(offer, ['ada', 'afterwards'])
+  await closeBar()
+
+  const signIn = await visit(browser, site.at('old', 'login'))
+  await chooseWith(signIn, '#pass', 'Down')
+  await holds(signIn, 'ada', 'adas')
+  await chooseWith(signIn, '#pass', 'Up')
+  await holds(signIn, 'bob', 'bobs')
 })
 
 test('a password is not filled in beside the fixed name of another account', async () => {
