@@ -218,7 +218,7 @@ const PAGES: Record<string, string> = {
   'nameless, with the old one last': inForm(confirmedBy('Your current password')),
   'for whose account only a title says': inForm(confirmedBy('Confirm with your password')),
   'for a new address': inForm(
-    `<label>New e-mail <input type="email" name="new_email"></label><input type="password" name="old">`,
+    `<input type="email" name="email" value="ada@work.example"><input type="password" name="old">`,
   ),
   'for an address, with the old one last': inForm(
     `<input type="email" name="email" value="ada">${confirmedBy('Current password')}`,
