@@ -1,6 +1,7 @@
 import { ANYTHING } from '../../messages/skills.ts'
 import { noteAsPassword } from '../pageElements/revealed.ts'
 import { isPasswordField, isSensitiveField } from '../pageElements/secretFields.ts'
+import { replayedTexts } from '../pageElements/surroundings.ts'
 import { inputsBeside } from '../passwords/fields.ts'
 
 const retyped = new MutationObserver(changes => {
@@ -14,8 +15,12 @@ export function followFieldTypes(isOn: boolean): void {
   else retyped.disconnect()
 }
 
-/** Whether a field belongs to a form with a password, or stands outside of all forms like one. */
-export const isBesidePassword = (field: Element): boolean => inputsBeside(field).some(isPasswordField)
+/**
+ * Whether a field belongs to a form with a password, or stands outside of all forms like one. What a replay has typed, such as
+ * a card's number, is marked as one only for the agent.
+ */
+export const isBesidePassword = (field: Element): boolean =>
+  inputsBeside(field).some(each => isPasswordField(each) && !replayedTexts.has(each))
 
 /** A shorter one stands in many a text by chance. */
 const MIN_LENGTH = 3

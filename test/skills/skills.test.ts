@@ -287,16 +287,20 @@ test('a password, a code and a card number are kept nowhere; a login that fills 
   assert.doesNotMatch(JSON.stringify([claude.requests, await entries(browser)]), SECRETS)
 })
 
-test('a code that the replay has typed is hidden from the agent that takes over', async () => {
+test('a code that the replay has typed makes no login of its form, and is hidden from the agent', async () => {
   const steps = [
     { t: 'navigate', url: `${shop.address}/pay` },
     { t: 'type', el: { tag: 'input', name: 'n' }, sensitive: true },
+    { t: 'type', el: { tag: 'input', name: 'card_number' }, value: '1', besidePassword: false },
     { t: 'select', el: { tag: 'button', text: 'Pay' }, value: 'Later' },
   ]
   await invoke(browser, 'skills:save', { name: 'Code', steps: steps.map(step => ({ step })) })
   claude.plan = [{ calls: [['read_page']] }, { text: 'Read.' }]
   await run('Code', { Code: '775533' })
   await says('assistant: Read.')
+  await says(
+    'error: Step 4 did not match the page (the option "Later" is not in "Pay"). The agent is taking over.',
+  )
   assert.match(JSON.stringify(claude.requests.at(-1)), /\(filled\)/)
   assert.doesNotMatch(JSON.stringify(claude.requests.at(-1)), /775533/)
 })
