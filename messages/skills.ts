@@ -82,6 +82,8 @@ export interface SaidPlace {
 export interface PageTexts {
   /** All of it, before a text is typed. */
   said?: string
+  /** What its fields hold that is meant to be kept nowhere. */
+  secrets?: string[]
 }
 
 /** Has either the recorded text, or the name of a value that is asked at every run. */

@@ -11,8 +11,15 @@ const isNamedPassword = (field: Element) =>
 export const isPasswordField = (field: Element): boolean =>
   isSecretField(field) || wasPassword(field) || isNamedPassword(field)
 
+/** Some sites hide a field of plain text, to keep saved passwords out of it. */
+const isMasked = (field: Element) =>
+  /disc|circle|square/.test(getComputedStyle(field).getPropertyValue('-webkit-text-security'))
+
 export function isSensitiveField(field: Element): boolean {
   const names = ['name', 'id', 'placeholder', 'aria-label'].map(name => field.getAttribute(name) ?? '')
   const labels = [...((field as HTMLInputElement).labels ?? [])].map(label => label.textContent)
-  return isSensitive(autocompleteOf(field), [...names, ...labels].join(' '))
+  return isSensitive(autocompleteOf(field), [...names, ...labels]) || isMasked(field)
 }
+
+/** What it holds is meant to be kept nowhere. */
+export const isSecret = (field: Element): boolean => isPasswordField(field) || isSensitiveField(field)

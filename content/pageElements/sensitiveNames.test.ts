@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { isSensitive } from './sensitiveNames.ts'
 
-test('codes are known by whole words, card numbers also inside a name', () => {
-  for (const names of [
+test('codes are known by whole words, card numbers and passwords also inside a name', () => {
+  for (const name of [
     'Card number',
     'card_number',
     'CardNumber',
@@ -14,9 +14,26 @@ test('codes are known by whole words, card numbers also inside a name', () => {
     'Security code',
     'user-otp',
     'Enter the 6-digit code',
+    'Initial password *',
+    'new_password',
+    'Passwort wählen',
+    'Access token',
+    'accessToken',
+    'Paste your token here',
   ])
-    assert.ok(isSensitive('', names), names)
-  for (const names of ['shipping', 'user_pin', 'card holder', 'discard number'])
-    assert.ok(!isSensitive('', names), names)
-  assert.ok(isSensitive('billing cc-csc', ''))
+    assert.ok(isSensitive('', ['', name]), name)
+  for (const name of [
+    'shipping',
+    'user_pin',
+    'card holder',
+    'discard number',
+    'Passenger',
+    'Password hint',
+    'forgot_password_email',
+    'Search passwords',
+    'Token name',
+    'Max tokens',
+  ])
+    assert.ok(!isSensitive('', [name]), name)
+  assert.ok(isSensitive('billing cc-csc', []))
 })

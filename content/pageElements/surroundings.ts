@@ -14,7 +14,7 @@ import {
 } from './controls.ts'
 import { LINE_LENGTH, linesOf } from './describe.ts'
 import { isLasting, isName, withoutNews } from './kindsOfText.ts'
-import { isPasswordField, isSensitiveField } from './secretFields.ts'
+import { isPasswordField, isSecret } from './secretFields.ts'
 
 /** What is in them is no part of what a row says. */
 const VALUES = 'select, datalist, textarea, [contenteditable], script, style'
@@ -156,7 +156,7 @@ function heldBy(control: Element, known?: string): string {
   const isTyped = isEdited && control.value !== known
   // A saved login may be filled in by now, and is not yet at the replay.
   const isOfLogin = [...(control.form?.elements ?? [])].some(isPasswordField)
-  return isTyped || isOfLogin || isPasswordField(control) || isSensitiveField(control) ? '' : control.value
+  return isTyped || isOfLogin || isSecret(control) ? '' : control.value
 }
 
 /**

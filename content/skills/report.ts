@@ -6,7 +6,7 @@ import { BANNER_ANSWER, isShown } from './dialogs.ts'
 import { takeFilled } from './filled.ts'
 import { noteSent, textsAbout } from './hits.ts'
 import { describeRow } from './rows.ts'
-import { withoutSecrets } from './secrets.ts'
+import { heldSecrets } from './secrets.ts'
 import { isOfOption, isTextField } from './targets.ts'
 
 /** The web component that the last step was in. */
@@ -50,8 +50,9 @@ export function report(step: SkillStep & PageTexts, clicked?: Element): void {
     ...pastBanner,
     ...(filled.length > 0 && { filled }),
     ...(clicked && { about: textsAbout(clicked) }),
+    secrets: heldSecrets(),
   }
-  corvellaPage.send('skills:step', withoutSecrets(told))
+  corvellaPage.send('skills:step', told)
 }
 
 /** For what only the agent can do again. */

@@ -12,6 +12,8 @@ export interface Recording {
   stage: 'runs' | 'finishes' | 'ends' | 'left'
   /** What the page told when it was last looked at. */
   alerts: string[]
+  /** The passwords, codes and card numbers that its pages have got. They are kept nowhere else. */
+  secrets: Set<string>
   /** Stops the recorders in the page and forgets the recording. */
   end(): void
 }

@@ -286,6 +286,8 @@ test('only a recorded no lets a replay go on, whatever numbers and values it is 
     [today, '35 use QT4. Wait?', true],
     [today, 'Delete it?', false],
     [{ t: 'click', el }, 'Delete it?', false],
+    // The number of a card is left out before.
+    [{ t: 'click', el, declines: ['Charge …?'] }, 'Charge 4000 0566?', true],
     // As older skills have it.
     [{ t: 'click', el, declines: true }, 'Delete it?', true],
   ]

@@ -20,7 +20,8 @@ import { callInPage } from '../util/pageScript.ts'
 import { type Recording, recordings } from './activity.ts'
 import { PROGRESS_LIMIT } from './inPage.ts'
 import { kindOfNews } from './searchHits.ts'
-import { addStep, cleanStep, fieldName, lastText, noteAnswer, withoutToday } from './steps.ts'
+import { withoutSecrets } from './secrets.ts'
+import { addStep, cleanStep, lastText, noteAnswer, textOf, withoutToday } from './steps.ts'
 import { describeStep, reviewEntry } from './texts.ts'
 import { isUnfinished } from './told.ts'
 
@@ -32,6 +33,9 @@ const PAUSE = 200
 /** A toast is there for longer. */
 const TOAST_PAUSE = 700
 const MAX_TOLD = 10
+const MAX_SECRETS = 500
+/** No page's text is recorded at greater length. */
+const SECRET_LENGTH = 300
 
 /** What the user does beside the agent or a connected app may build on its steps, which a replay lacks. */
 const isBusy = () => isAnyRunning() || bridgeState.busy > 0
@@ -58,12 +62,13 @@ async function followAlerts(window: NativeWindow, recording: Recording): Promise
 function record(window: NativeWindow, step: SkillStep): void {
   const recording = recordings.get(window)
   if (!recording) return
-  const { steps, stage } = recording
+  const { steps, stage, secrets } = recording
   const isPart = stage === 'runs' || (stage === 'finishes' && step.t === 'type')
   if (!isPart) recording.stage = 'left'
   if (!isPart || !addStep(steps, step)) return
   recording.steppedAt = Date.now()
-  window.send('skills:event', { kind: 'recorded', count: steps.length, label: describeStep(step) })
+  const label = withoutSecrets([step], secrets).map(describeStep).join()
+  window.send('skills:event', { kind: 'recorded', count: steps.length, label })
 }
 
 /** Notes on the step that has brought it what the page's script tells, or asks in vain. */
@@ -96,7 +101,15 @@ export function startRecording(window: NativeWindow): void {
     window.off('closed', end)
     if (windowsRecording(page).length === 0) page.setFrameFlag('skills:recording', false)
   }
-  const recording: Recording = { page, steps, steppedAt: 0, stage: 'runs', alerts: [], end }
+  const recording: Recording = {
+    page,
+    steps,
+    steppedAt: 0,
+    stage: 'runs',
+    alerts: [],
+    secrets: new Set(),
+    end,
+  }
   recordings.set(window, recording)
   page.setFrameFlag('skills:recording', true)
   window.once('closed', end)
@@ -113,12 +126,19 @@ function followText(page: PageView, step: SkillStep, said: unknown): void {
   if (step.t === 'type' && typeof said === 'string') lastTyped.set(page, { text: step.value ?? '', said })
 }
 
+function noteSecrets({ secrets }: Recording, sent: unknown): void {
+  for (const secret of Array.isArray(sent) ? sent : [])
+    if (secrets.size < MAX_SECRETS) secrets.add(textOf(secret, SECRET_LENGTH))
+}
+
 /** The sender is a process that runs strangers' code: it opens no address, and names no value. */
 export function takeReport(report: unknown, page: PageView): void {
   const step = cleanStep(report)
-  if (!step || step.t === 'navigate' || isBusy()) return
-  followText(page, step, (report as PageTexts).said)
-  if (step.t === 'type' && step.sensitive) step.param = fieldName(step.el) || 'Code'
+  if (!step || step.t === 'navigate') return
+  const { said, secrets } = report as PageTexts
+  for (const window of windowsRecording(page)) noteSecrets(recordings.get(window)!, secrets)
+  if (isBusy()) return
+  followText(page, step, said)
   for (const window of windowsRecording(page)) record(window, step)
 }
 
@@ -173,5 +193,5 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
   if (end.takesText) last.takesText = true
   if (end.keepsLogin) last.keepsLogin = true
   recording.end()
-  return steps.map(reviewEntry)
+  return withoutSecrets(steps, recording.secrets).map(reviewEntry)
 }

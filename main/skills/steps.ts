@@ -145,10 +145,13 @@ export function withTexts(step: SkillStep, change: (text: string) => string): Sk
   return 'el' in changed ? { ...changed, el: changeTarget(changed.el) } : changed
 }
 
-/** A word with a digit differs from day to day, or is a code that is kept nowhere. "{Line 2}" is the name of a value. */
+/**
+ * A word with a digit differs from day to day, or is a code that is kept nowhere, and may be left out already. "{Line 2}" is
+ * the name of a value.
+ */
 export const withoutCodes = (text: string) =>
   text
-    .replace(/(\{[^{}]+\})|[\w.,:/-]*\d[\w.,:/-]*/g, '$1')
+    .replace(/(\{[^{}]+\})|…|[\w.,:/-]*\d[\w.,:/-]*/g, '$1')
     .replace(/\s+/g, ' ')
     .trim()
 

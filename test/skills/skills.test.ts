@@ -264,6 +264,12 @@ test('a password, a code and a card number are kept nowhere; a login that fills 
   await typeInto(page, '[name="n"]', '775533')
   await page.click('button')
   await counts(8)
+  await page.evaluate(`location = '/order'`)
+  await page.until(`location.pathname === '/order' && document.readyState === 'complete'`)
+  await page.evaluate(`document.body.innerHTML = \`
+    <section><p>Card 4111 2222 3333 4444</p><p>Password: hunter2</p><button>Print</button></section>\``)
+  await page.click('button')
+  await counts(9)
   await clickButton(browser, 'Stop')
   await becomes(reviewed, [
     `Open ${host}/account`,
@@ -274,6 +280,7 @@ test('a password, a code and a card number are kept nowhere; a login that fills 
     'Ask for "card_number" and type it asked each time, never saved',
     'Ask for "SMS code" and type it asked each time, never saved',
     'Click "Pay"',
+    'Click "Print"',
   ])
   await saveAs('Pay')
   for (const name of readdirSync(userDataPath).filter(each => each.endsWith('.json')))
