@@ -1,5 +1,5 @@
 import { namesDay } from '../../ext/passingTexts.ts'
-import { ANYTHING, type SkillStep } from '../../messages/skills.ts'
+import { ANYTHING, type SkillStep, type StepTarget } from '../../messages/skills.ts'
 import { THING_NUMBER } from './ownThings.ts'
 import type { AskedValues } from './told.ts'
 
@@ -12,6 +12,16 @@ function namesAsked(text: string, asked: AskedValues): boolean {
   const [, before = '', name] = /^([^{}]*)\{([^{}]+)\}$/.exec(text) ?? []
   const isNumber = asked.some(([its, value]) => its === name && /\d$/.test(value))
   return name !== undefined && (isNumber ? /^(?:\p{L}+[ -]?)?[^\p{L}\d]?$/u : /^[^\p{L}\d]?$/u).test(before)
+}
+
+/** A place in a row of several cells. */
+const IN_CELLS = /^\d+\/(?!1 )/
+
+/** Whether a control goes by what is asked for: it says that itself, or its row does as its name or in a column. */
+export function isNamedByAsked(target: StepTarget, names: readonly string[]): boolean {
+  const { row = '', place = '', group: _group, ...el } = target
+  const isOfRow = row.startsWith('{') || IN_CELLS.test(place)
+  return saysAsked([...Object.values(el), isOfRow ? row : ''].join('\n'), names)
 }
 
 /**

@@ -49,6 +49,7 @@ test('whom a search has found is the one who is asked for if the page says so wh
 test('a number that the texts nearby did not say is one of something else there, and the whole page has to say it', () => {
   const order = [[], [], ['total 89'], ['order 1041', 'total 89']]
   const unnumbered = [['ann'], [], ['total 89'], ['results for 1041', 'ann', 'total 89']]
+  const searchBar = [['ann'], [], ['search: 1041'], ['ann', 'total 89', 'search: 1041']]
   const cases: [about: string[][], value: string, now: string[][], asked: string, isHit: boolean][] = [
     [order, '1041', [[], [], ['total 155'], ['order 1042', 'total 155']], '1042', true],
     [order, '1041', [[], [], ['total 155'], ['order 1042', 'total 155']], '155', false],
@@ -69,6 +70,9 @@ test('a number that the texts nearby did not say is one of something else there,
       '1042',
       true,
     ],
+    // Beside the button, the page only repeats what was searched for.
+    [searchBar, '1041', [['bob'], [], ['search: 1042'], ['bob', 'total 155', 'search: 1042']], '1042', true],
+    [searchBar, '1041', [['bob'], [], ['search: 155'], ['bob', 'total 155', 'search: 155']], '155', false],
     // Whoever pays can be who gets it, too, and a first name was only begun.
     [
       [['bill to', 'ann', 'ship to', 'eve']],
@@ -85,6 +89,46 @@ test('a number that the texts nearby did not say is one of something else there,
     const [, kept] = keptSteps([search, { step: click, askFor: undefined }])
     assert.equal(isAskedFor(kept!, [], now, { Number: asked }), isHit, `${now.join('|')}: ${asked}`)
   }
+})
+
+test('a card that says what is asked for can be that of somebody else, and a row with a column for it is not', () => {
+  const order = 'Found by “1041”|Ann|Order 1041|Total €89'
+  const mail = 'Results for “ann@shop.test”|Ann|ann@shop.test|Assistant: eve@shop.test'
+  const cases: [card: string, value: string, now: string, asked: string, isHit: boolean][] = [
+    [order, '1041', 'found by “1042”|bob|order 1042|total €155', '1042', true],
+    [order, '1041', 'found by “155”|bob|order 1042|total €155', '155', false],
+    ['Found by “1041”|Ann|Total €89', '1041', 'found by “1042”|bob|total €155', '1042', true],
+    ['Found by “1041”|Ann|Total €89', '1041', 'found by “155”|bob|total €155', '155', false],
+    [
+      mail,
+      'ann@shop.test',
+      'results for “bob@a.test”|bob|bob@a.test|assistant: tim@a.test',
+      'bob@a.test',
+      true,
+    ],
+    [
+      mail,
+      'ann@shop.test',
+      'results for “tim@a.test”|bob|bob@a.test|assistant: tim@a.test',
+      'tim@a.test',
+      false,
+    ],
+  ]
+  const keep = (card: string, value: string, place: string) => {
+    const lines = card.split('|')
+    const row = { row: 'Ann', up: '1', own: lines.join('\n'), places: lines.map(() => place).join('\n') }
+    const about = [[], [], lines.map(line => line.toLowerCase())]
+    const click = { t: 'click', el: { tag: 'button', text: 'Delete', ...row }, about, news: 2 }
+    const search = { step: { t: 'type', el, value }, askFor: 'Number' }
+    return keptSteps([search, { step: click, askFor: undefined }])[1]!
+  }
+  for (const [card, value, now, asked, isHit] of cases)
+    assert.equal(
+      isAskedFor(keep(card, value, '1/1 1/4'), [], [[], [], now.split('|')], { Number: asked }),
+      isHit,
+      `${now}: ${asked}`,
+    )
+  assert.equal(keep('Ann|1041|€89', '1041', '2/3 1/1').saidAt, undefined)
 })
 
 test('a search that finds nobody leaves who was there, whatever the page says of it', () => {

@@ -1,5 +1,5 @@
 import { ANYTHING, type SaidPlace, type SkillStep, type SkillValues } from '../../messages/skills.ts'
-import { saysAsked } from './foundThings.ts'
+import { isNamedByAsked, saysAsked } from './foundThings.ts'
 import { MIN_LENGTH, numbersIn, saysWhole, withGaps } from './mentions.ts'
 import { isSearch } from './ownThings.ts'
 import { askedName, fieldName, withValues } from './steps.ts'
@@ -12,8 +12,11 @@ import { fingerprint, isAnother } from './told.ts'
  * - Where the search had brought somebody else then, it has done so again: with nobody found, the page stays as it was.
  */
 
-/** The last kind: all that the page says. */
+const isNumber = (value: string) => /\d/.test(value) && !value.includes('@')
+
+/** What stands nowhere near a control: the texts of the whole page, and those with its links. */
 const WHOLE_PAGE = 3
+const WITH_LINKS = 4
 
 /** The first kind of texts in which a search has brought anything. A line that only repeats it tells of nothing. */
 export function kindOfNews(
@@ -25,10 +28,6 @@ export function kindOfNews(
   return kind < 0 ? undefined : kind
 }
 
-/** "Order {}", or "{} Bonn" with the line above: no word behind a value tells what it is. */
-const besideGap = (lines: readonly string[], at: number) =>
-  /^[^{]*[\p{L}\d]/u.test(lines[at]!) ? lines[at]! : `${lines[at - 1] ?? ''}\n${lines[at]}`
-
 /** "a {} € 0" for "Order {} · €89", and "a @" for "Anna Berg, anna@shop.test". */
 function shapeOf(line: string): string {
   const parts = line.match(/\{\}|\S+@\S+|\p{L}+|\d+|\p{Sc}/gu) ?? []
@@ -38,16 +37,23 @@ function shapeOf(line: string): string {
   return kinds.filter((kind, at) => kind !== kinds[at - 1]).join(' ')
 }
 
-/** Whether only the whole page has told what the thing is. To read all of it takes its time. */
+/** "Order {}" of "Order {} was paid", or "{} a" for "{} Bonn" with the line above: no word behind a value tells what it is. */
+const besideGap = (lines: readonly string[], at: number) =>
+  /^[^{]*[\p{L}\d]/u.test(lines[at]!)
+    ? lines[at]!.replace(/[^}]*$/, '')
+    : `${lines[at - 1] ?? ''}\n${shapeOf(lines[at]!)}`
+
+/** Whether the whole page tells more of the thing. To read all of it takes its time. */
 export const needsPage = ({ saidAt = [] }: SkillStep): boolean =>
-  saidAt.some(({ kind }) => kind === WHOLE_PAGE)
+  saidAt.some(({ kind }) => kind >= WHOLE_PAGE)
 
 /** Where texts about a thing say a value. A skill keeps only traces of that. */
-function placesIn(texts: readonly string[], value: string): Pick<SaidPlace, 'beside' | 'shape'> {
+function placesIn(texts: readonly string[], value: string) {
   const lines = texts.map(line => withGaps(line, value))
   const said = [...lines.keys()].filter(at => lines[at] !== texts[at])
   const shape = [value, ...lines].map(shapeOf).join('\n')
   return {
+    said: said.map(at => texts[at]!),
     beside: said.map(at => besideGap(lines, at)),
     // Who types "Anna" has found "Anna Berg", but "155 EUR" is no order.
     shape: /\d/.test(value) ? shape : shape.replaceAll('{} a', '{}'),
@@ -55,8 +61,8 @@ function placesIn(texts: readonly string[], value: string): Pick<SaidPlace, 'bes
 }
 
 /**
- * Where the texts about a thing say what has found it. Of a search, it is kept also where those near a control don't: another
- * day, the number that is asked for can be somebody's total there.
+ * Where the texts about a thing say what has found it. Of a search, it is kept also where they don't: another day, the number
+ * that is asked for can be somebody's total there.
  */
 function placesOf(about: readonly string[][], name: string, value: string, isSought: boolean): SaidPlace[] {
   const places = about.map((texts, kind) => {
@@ -64,13 +70,11 @@ function placesOf(about: readonly string[][], name: string, value: string, isSou
     return { name, kind, beside: beside.map(fingerprint), shape: fingerprint(shape) }
   })
   const isSaid = ({ beside }: SaidPlace) => beside.length > 0
-  const near = places.slice(0, WHOLE_PAGE)
-  if (!isSought) return near.filter(isSaid)
-  // A button can stand beside the total of an order, far below its number.
-  return near.some(isSaid) ? near : [...near, ...places.slice(WHOLE_PAGE).filter(isSaid)]
+  if (!isSought) return places.slice(0, WHOLE_PAGE).filter(isSaid)
+  // A button can stand beside the total of an order, far below its number, and beside "Search: 3004", far below that total.
+  const texts = places.slice(0, isNumber(value) ? WITH_LINKS : WHOLE_PAGE)
+  return texts.some(isSaid) ? texts : [...texts, ...places.slice(WITH_LINKS).filter(isSaid)]
 }
-
-const isNumber = (value: string) => /\d/.test(value) && !value.includes('@')
 
 /** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */
 const isLookup = (step: SkillStep, value: string) =>
@@ -82,7 +86,7 @@ const isLookup = (step: SkillStep, value: string) =>
 /** "Go to staff number" shows one row of many, and may leave no mark there. */
 const POINTS = /\b(?:go|jump|skip|scroll) to\b|\bgehe? zu\b|\baller à|\bir a\b|\bvai a\b|\bga naar\b/i
 
-/** Notes of each thing by which asked texts it may have been found, unless it says them. */
+/** Notes of each thing by which asked texts it may have been found, unless it goes by them. */
 export function traceFinders() {
   let asked: { name: string; value: string; isLine: boolean; isLookup: boolean; isPointer: boolean }[] = []
   return (step: SkillStep, value: string): SkillStep => {
@@ -96,22 +100,28 @@ export function traceFinders() {
       asked = [...asked, { name, value, isLine, isLookup: isLookup(kept, value), isPointer }]
     }
     if (finders.length === 0 || !('el' in kept)) return kept
-    const own = Object.values({ ...kept.el, group: '' }).join('\n')
-    const sought = finders.filter(each => each.isLookup)
-    const lookups = sought.map(each => each.name)
-    const isUnderTitle = lookups.length > 0 && kept.el.group !== undefined
+    const tracesOf = (some: typeof finders) => {
+      // Another comment can have more lines.
+      const saidAt = some.flatMap(({ name, value, isLine, isLookup }) =>
+        isLine && value.length >= MIN_LENGTH
+          ? placesOf(about, name, value, isLookup && news !== undefined)
+          : [],
+      )
+      const foundBy = Object.fromEntries(some.map(each => [each.name, fingerprint(each.value)]))
+      return { foundBy, ...(saidAt.length > 0 && { saidAt }) }
+    }
     const names = finders.map(each => each.name)
-    if (saysAsked(own, names) || !(peers || isUnderTitle || news !== undefined)) return kept
+    if (isNamedByAsked(kept.el, names)) return kept
+    // Any other line of a card may only repeat the search.
+    const inRow = finders.filter(each => saysAsked(kept.el.row, [each.name]))
+    if (inRow.length > 0) return { ...kept, ...tracesOf(inRow) }
+    const lookups = finders.flatMap(each => (each.isLookup ? each.name : []))
+    const isUnderTitle = lookups.length > 0 && kept.el.group !== undefined
+    if (!(peers || isUnderTitle || news !== undefined)) return kept
     const isPointedAt = finders.at(-1)!.isPointer && kept.el.row !== undefined
-    // Another comment can have more lines.
-    const saidAt = finders.flatMap(({ name, value, isLine, isLookup }) => {
-      if (!isLine || value.length < MIN_LENGTH) return []
-      return placesOf(about, name, value, isLookup && news !== undefined)
-    })
     return {
       ...kept,
-      foundBy: Object.fromEntries(finders.map(each => [each.name, fingerprint(each.value)])),
-      ...(saidAt.length > 0 && { saidAt }),
+      ...tracesOf(finders),
       ...(news !== undefined && { news }),
       ...(lookups.length > 0 && { lookups }),
       ...(peers && {
@@ -124,17 +134,26 @@ export function traceFinders() {
 /**
  * Whether the texts say a value in each place where they did at the recording: above somebody else, a page can repeat what was
  * searched for. A place is known by what stands right beside it. Where that was a name, today's is another one: then all texts must
- * be of the same shape. Near a control, a number in any other place is that of something else, but for "Order 3001 was paid" below
- * "Order 3001".
+ * be of the same shape. A number in any other place is that of something else, but a link far from the control tells nothing: many a
+ * page lists what was seen last.
  */
-function isSaidAgain({ kind, beside, shape }: SaidPlace, texts: readonly string[], value: string): boolean {
-  const now = placesIn(texts, value)
-  if (fingerprint(now.shape) === shape) return true
-  const traces = now.beside.map(fingerprint)
-  const beginnings = now.beside.map(each => each.replace(/\{.*/s, ''))
-  const known = beginnings.filter((_each, at) => beside.includes(traces[at]!))
-  const isElsewhere = kind < WHOLE_PAGE && isNumber(value) && beginnings.some(each => !known.includes(each))
-  return !isElsewhere && beside.every(each => traces.includes(each))
+function isSaidAgain(
+  { name, kind, beside, shape }: SaidPlace,
+  saidAt: readonly SaidPlace[],
+  now: readonly string[][],
+  value: string,
+): boolean {
+  const today = placesIn(now[kind] ?? [], value)
+  if (fingerprint(today.shape) === shape) return true
+  const traces = today.beside.map(fingerprint)
+  // The whole page says again what stands near the control, and has to say it only where nothing there did.
+  const near = kind < WHOLE_PAGE ? [] : now.slice(0, WHOLE_PAGE).flat()
+  const isElsewhere = traces.some((each, at) => !beside.includes(each) && !near.includes(today.said[at]!))
+  if (isNumber(value) && kind < WITH_LINKS && isElsewhere) return false
+  const isSaidNear = saidAt.some(
+    each => each.name === name && each.kind < WHOLE_PAGE && each.beside.length > 0,
+  )
+  return (kind >= WHOLE_PAGE && isSaidNear) || beside.every(each => traces.includes(each))
 }
 
 /** Whether another thing has come in place of the one that was there. */
@@ -156,7 +175,7 @@ export function isAskedFor(
   // An older skill knows that they said it, and not where.
   if (about) return false
   const todays = (name: string) => params[name]?.trim() ?? ''
-  if (!saidAt.every(place => isSaidAgain(place, now[place.kind] ?? [], todays(place.name)))) return false
+  if (!saidAt.every(place => isSaidAgain(place, saidAt, now, todays(place.name)))) return false
   const old = news === undefined ? [] : (before[news] ?? [])
   return old.length === 0 || isReplaced(old, now[news!] ?? [], Object.keys(foundBy).map(todays))
 }

@@ -51,7 +51,7 @@ const cleanTargets = (sent: unknown): StepTarget[] =>
 
 const cleanAbout = (sent: readonly unknown[]): string[][] =>
   sent
-    .slice(0, 4)
+    .slice(0, 5)
     .map(lines => (Array.isArray(lines) ? lines.slice(0, 500).map(line => textOf(line, 100)) : []))
 
 const cleanPeers = ({ list, names, ...marks }: Record<string, unknown>): Peers => ({

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { keptSteps } from '../../main/skills/keptSteps.ts'
-import { isAskedFor } from '../../main/skills/searchHits.ts'
+import { isAskedFor, ofToday } from '../../main/skills/searchHits.ts'
 import { withValues } from '../../main/skills/steps.ts'
 import { areSame, fingerprint } from '../../main/skills/told.ts'
-import type { Peers, StepTarget } from '../../messages/skills.ts'
+import type { Peers, SkillStep, StepTarget } from '../../messages/skills.ts'
 import { withScript } from './scriptInPage.ts'
 
 const SCRIPT = `
@@ -504,27 +504,61 @@ test('a thing that a search has found is told from what the page has for every s
     }
   }))
 
-test('an order is known by its number in a closed part, and not by what repeats the search', () =>
+test('what a search has found is known where the page names it, and not by what repeats the search', () =>
   withScript(SCRIPT, async evaluate => {
-    const about = (sought: string, [number, name, total, parcel]: string[]) => {
-      const order = `<h2>${name}</h2><p>Total €${total} [*Refund]</p>`
-      const more = `<details><summary>More</summary><p>Order ${number}</p><p>Parcel ${parcel}</p></details>`
-      const html = page(`<p>Results for ${sought}</p>${order}${more}<script>"${sought}, ${name}"</script>`)
-      return evaluate<string[][]>(`aboutIn(${JSON.stringify(html)})`)
+    const [ann, bob] = [
+      ['3001', 'Ann', '89', '7701'],
+      ['3002', 'Bob', '155', '7702'],
+    ] as const
+    type Found = typeof ann | typeof bob
+    // What is asked for, and what must not be taken for it, by their places in a record.
+    const cases: { by: number; not: number[]; show: (sought: string, found: Found) => string }[] = [
+      {
+        by: 0,
+        not: [2, 3],
+        show: (sought, [number, name, total, parcel]) =>
+          `<p>Results for ${sought}</p><h2>${name}</h2><p>Total €${total} [*Refund]</p>
+          <details><summary>More</summary><p>Order ${number}</p><p>Parcel ${parcel}</p></details>
+          <script>"${sought}, ${name}"</script>`,
+      },
+      {
+        by: 0,
+        not: [2],
+        show: (sought, [, name, total]) =>
+          `<div class="card"><div>Results for “${sought}”</div><h5>${name}</h5><p>Total €${total}</p>[*Refund]</div>`,
+      },
+      {
+        by: 0,
+        not: [2],
+        show: (sought, [, name, total]) =>
+          `<h1>${name}</h1><p>Total €${total}</p><div><span>Search: ${sought}</span>[*Refund][Print]</div>`,
+      },
+      {
+        by: 0,
+        not: [2],
+        show: (_sought, [number, name, total]) =>
+          `<p>Orders › <b>${number}, ${name}</b></p><h1>Order ${number}</h1><p>Total €${total}</p>[*Refund]
+          <p>Seen last: <a href="/o">${name}, ${number}</a></p>`,
+      },
+    ]
+    for (const { by, not, show } of cases) {
+      const pageOf = (sought: string, found: Found) => JSON.stringify(page(show(sought, found)))
+      const before = pageOf(ann[by]!, ann)
+      const click = {
+        ...{ t: 'click', el: await evaluate<StepTarget>(`describeIn(${before})`), news: 0 },
+        about: await evaluate<string[][]>(`aboutIn(${before})`),
+      }
+      const search = { t: 'type', el: { tag: 'input', type: 'search' }, value: ann[by] }
+      const [, kept] = keptSteps([search, click].map((step, index) => ({ step, askFor: ['Who'][index] })))
+      for (const asked of [by, ...not]) {
+        const now = pageOf(bob[asked]!, bob)
+        const today = ofToday(kept!, { Who: bob[asked]! }) as SkillStep & { el: StepTarget }
+        const isFound = await evaluate<string>(`findIn(${now}, ${JSON.stringify(today.el)})`)
+        const about = await evaluate<string[][]>(`aboutIn(${now})`)
+        const isHit = isFound === 'right' && isAskedFor(kept!, [], about, { Who: bob[asked]! })
+        assert.equal(isHit, asked === by, `${now}: ${JSON.stringify(kept)}`)
+      }
     }
-    const click = {
-      ...{ t: 'click', el: { tag: 'button', text: 'Refund' }, news: 0 },
-      about: await about('3001', ['3001', 'Ann', '89', '7701']),
-    }
-    const search = { t: 'type', el: { tag: 'input', type: 'search' }, value: '3001' }
-    const [, kept] = keptSteps([search, click].map((step, at) => ({ step, askFor: ['Order'][at] })))
-    const found = ['3002', 'Bob', '155', '7702']
-    for (const sought of found.filter(each => each !== 'Bob'))
-      assert.equal(
-        isAskedFor(kept!, [], await about(sought, found), { Order: sought }),
-        sought === '3002',
-        sought,
-      )
   }))
 
 test('what the task has made is known by any number, but is not one of several', () =>
