@@ -507,10 +507,11 @@ test('a thing that a search has found is told from what the page has for every s
 test('what a search has found is known where the page names it, and not by what repeats the search', () =>
   withScript(SCRIPT, async evaluate => {
     const [ann, bob] = [
-      ['3001', 'Ann', '89', '7701'],
-      ['3002', 'Bob', '155', '7702'],
+      ['3001', 'Ann', '89', '7701', 'ann@shop.test', 'eve@berg.test'],
+      ['3002', 'Bob', '155', '7702', 'bob@shop.test', 'tim@stone.test'],
     ] as const
     type Found = typeof ann | typeof bob
+    const mail = (address: string) => `<a href="mailto:${address}">${address}</a>`
     // What is asked for, and what must not be taken for it, by their places in a record.
     const cases: { by: number; not: number[]; show: (sought: string, found: Found) => string }[] = [
       {
@@ -539,6 +540,13 @@ test('what a search has found is known where the page names it, and not by what 
         show: (_sought, [number, name, total]) =>
           `<p>Orders › <b>${number}, ${name}</b></p><h1>Order ${number}</h1><p>Total €${total}</p>[*Refund]
           <p>Seen last: <a href="/o">${name}, ${number}</a></p>`,
+      },
+      {
+        by: 4,
+        not: [5],
+        show: (sought, [, name, , , own, assistant]) =>
+          `<div class="card"><div>Results for “${sought}”</div><h5>${name}</h5><p>${mail(own)}</p>
+          <p>Assistant: ${mail(assistant)}</p>[*Delete]</div>`,
       },
     ]
     for (const { by, not, show } of cases) {
