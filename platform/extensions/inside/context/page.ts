@@ -1,4 +1,11 @@
-import { afterPage, isWithinWindow, keepFromEngine, keyInputOf, timeOf } from '../../../shared/engineKeys.ts'
+import {
+  afterPage,
+  isReserved,
+  isWithinWindow,
+  keepFromEngine,
+  keyInputOf,
+  timeOf,
+} from '../../../shared/engineKeys.ts'
 import { COMPOSITION } from '../../../shared/typing.ts'
 import { hasUnsavedWork } from '../../../shared/unsavedWork.ts'
 import { RECEIVER } from '../../shared/wire.ts'
@@ -56,11 +63,14 @@ function handOverInput(hasOwnWindow: boolean, page: Window = window): void {
     event => {
       if (!event.isTrusted) return
       tell('page.typing')
-      if (!hasOwnWindow || !isWithinWindow(event)) keepFromEngine(event)
       // In a text field Control with an arrow goes from word to word.
       const isHeld = event.altKey || ((event.ctrlKey || event.metaKey) && !event.key.startsWith('Arrow'))
-      if (isHeld || /^F\d+$/.test(event.key)) tell('page.key', keyInputOf(event))
-      else if (event.key === 'Escape') afterPage(event, () => event.defaultPrevented || tell('page.escape'))
+      const isCommand = isHeld || /^F\d+$/.test(event.key)
+      const report = () => (isCommand ? tell('page.key', keyInputOf(event)) : tell('page.escape'))
+      if (isReserved(event)) report()
+      // Before the engine is kept from it, which would look as if the page had taken it.
+      else if (isCommand || event.key === 'Escape') afterPage(event, () => event.defaultPrevented || report())
+      if (!hasOwnWindow || !isWithinWindow(event)) keepFromEngine(event)
     },
     true,
   )
