@@ -4,8 +4,8 @@ import type { ContextMenuFacts } from './tabs/pageEvents.ts'
 /** For every frame of a window that shows an extension's page: its APIs work, and it can take neither window nor keyboard. */
 export const EXTENSION_FRAME = {
   sandbox: 'allow-scripts allow-same-origin allow-forms allow-modals allow-downloads',
-  // It has the keyboard only once the window gives it.
-  allow: "focus-without-user-activation 'none'",
+  // It has the keyboard only once the window gives it. Nobody would be asked before it read the clipboard.
+  allow: "focus-without-user-activation 'none'; clipboard-write",
 }
 
 export const STORE_URL = 'https://chromewebstore.google.com'
