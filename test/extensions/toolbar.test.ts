@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
+import { pasted } from '../support/clipboard.ts'
 import { startOtherProgram } from '../support/otherProgram.ts'
 import { editAddress, hasKeyboard, IS_EDITING, showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
@@ -382,6 +383,43 @@ test("in a tab, an extension's page and the frames in it are searched, zoomed an
   browser.press('ctrl+p')
   await inTab.until('globalThis.isPrinted')
   await inTab.evaluate(`document.querySelector('iframe').remove()`)
+})
+
+test("in a tab, an extension's page takes a key for itself, copies, and moves into a frame of its own", async () => {
+  const inTab = await browser.findInExtension('options.html?tab')
+  await inTab.evaluate(`void (onkeydown = event => {
+    event.preventDefault()
+    window.taken = event.key
+  })`)
+  browser.press('ctrl+f')
+  await inTab.until(`window.taken === 'f'`)
+  await sleep(TAKES_KEYBOARD)
+  assert.equal(await inTab.evaluate('document.hasFocus()'), true)
+  await inTab.evaluate('void (onkeydown = null)')
+
+  await inTab.evaluate(`(() => {
+    const button = document.body.appendChild(document.createElement('button'))
+    button.onclick = () => navigator.clipboard.writeText('copied').then(() => button.remove(), error => { button.textContent = error })
+  })()`)
+  await clickInFrame(browser, inTab, 'button')
+  await inTab.until(`document.querySelector('button') === null`)
+  assert.equal(String(pasted('UTF8_STRING')), 'copied')
+
+  // Back from there, no press gives the page a right to the keyboard.
+  await editAddress(browser)
+  browser.press('Escape')
+  await inTab.until('document.hasFocus()')
+  await inTab.evaluate(`(() => {
+    const frame = Object.assign(document.createElement('iframe'), { src: 'popup.html' })
+    frame.onload = () => setTimeout(() => {
+      const field = frame.contentDocument.createElement('input')
+      frame.contentDocument.body.append(field)
+      field.focus()
+    })
+    document.body.append(frame)
+  })()`)
+  await inTab.until(`frames[0]?.document.hasFocus() && frames[0].document.activeElement.matches('input')`)
+  await inTab.evaluate(`document.querySelector('iframe').remove(), document.querySelector('input').focus()`)
 })
 
 test("in a hidden tab, an extension's page leaves the keyboard to whoever has it, whatever its script does", async () => {

@@ -77,7 +77,8 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     const { activeElement: focused, body } = own.document
     return focused === body || !focused?.checkVisibility()
   }
-  const { focus } = HTMLElement.prototype
+  // The engine goes by whose method it is: a frame that the keyboard is not in can't take it from the page around.
+  const { focus } = (own as typeof globalThis & Window).HTMLElement.prototype
   function giveFocus(): void {
     const { elements, options } = wanted
     for (const element of elements) {
@@ -121,8 +122,8 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     return root
   })
 
-  route('HTMLElement.focus', (element, call, options) => {
-    if (hasKeyboard()) call()
+  route('HTMLElement.focus', (element, _call, options) => {
+    if (hasKeyboard()) focus.call(element, options as FocusOptions | undefined)
     else if (canHaveFocus(element)) remember([element], options as FocusOptions | undefined)
   })
   for (const type of ['HTMLInputElement', 'HTMLTextAreaElement'])
