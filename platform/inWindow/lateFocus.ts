@@ -71,6 +71,15 @@ export const keysHaveCome = () =>
     addEventListener('keydown', waitOn, true)
   })
 
+/**
+ * For some seconds after a key or a press in an extension's page the engine lets it take the keyboard, also from where the
+ * user has gone since. To pass on any right uses that up.
+ */
+export function endRightsOf(left: unknown): void {
+  const anyRight = { targetOrigin: origin, delegate: 'fullscreen' }
+  if (left instanceof HTMLIFrameElement && navigator.userActivation.isActive) postMessage(null, anyRight)
+}
+
 /** While one is open, no guest can be used. */
 const modalDialog = () => [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1)
 
@@ -142,13 +151,7 @@ export function keepFocusFromLateGuests(
     if ((answer || modalDialog()) && isPage(document.activeElement)) returnSoon()
   })
 
-  // For some seconds after a key or a press in an extension's page the engine lets it take the keyboard, also from where
-  // the user has gone since. To pass on any right uses that up.
-  const anyRight = { targetOrigin: origin, delegate: 'fullscreen' }
-  const onLeft = ({ target }: Event) => {
-    if (target instanceof HTMLIFrameElement && navigator.userActivation.isActive) postMessage(null, anyRight)
-  }
-  addEventListener('blur', onLeft, true)
+  addEventListener('blur', ({ target }) => endRightsOf(target), true)
 
   for (const type of ['keydown', 'pointerdown']) addEventListener(type, event => noteUse(timeOf(event)), true)
 

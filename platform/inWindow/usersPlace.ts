@@ -1,4 +1,5 @@
 import { isPage } from './controlledFrame.ts'
+import { endRightsOf } from './lateFocus.ts'
 
 /** How long the engine takes at most to move the keyboard into a page. */
 const FOCUS_SETTLES = 100
@@ -9,6 +10,8 @@ export function followUser() {
   let hasPressedTab = false
 
   function goTo(element: HTMLElement): void {
+    // The window hears of no focus that goes from one page to another.
+    if (element !== place) endRightsOf(place)
     place = element
     hasPressedTab = false
   }

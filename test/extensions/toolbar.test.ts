@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, startBrowser, type TabPage, xdotool } from '../support/browser.ts'
 import { pasted } from '../support/clipboard.ts'
+import { choose } from '../support/menu.ts'
 import { startOtherProgram } from '../support/otherProgram.ts'
 import { editAddress, hasKeyboard, IS_EDITING, showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
@@ -420,6 +421,27 @@ test("in a tab, an extension's page takes a key for itself, copies, and moves in
   })()`)
   await inTab.until(`frames[0]?.document.hasFocus() && frames[0].document.activeElement.matches('input')`)
   await inTab.evaluate(`document.querySelector('iframe').remove(), document.querySelector('input').focus()`)
+})
+
+test("beside a page that the user has gone to, an extension's page can't take the keyboard", async () => {
+  const inTab = await browser.findInExtension('options.html?tab')
+  await browser.click('.tab-item[title*="second"]', 3)
+  await choose(browser, 'Open in split view')
+  const beside = await browser.findPage('second')
+  await beside.until(`document.visibilityState === 'visible'`)
+  await clickInFrame(browser, inTab, 'input')
+  await inTab.until('document.hasFocus()')
+  browser.press('x')
+  await inTab.until(`document.querySelector('input').value === 'x'`)
+  await beside.click('p')
+  await hasKeyboard(browser, 'second')
+  await inTab.evaluate(`document.querySelector('input').select()`)
+  await sleep(TAKES_KEYBOARD)
+  assert.equal(await inTab.evaluate('document.hasFocus()'), false)
+  browser.press('ctrl+shift+g')
+  await browser.click('.tab-item[title*="Choices"]')
+  await showsTabs(browser, 'second', 'linked', '[Choices]')
+  await inTab.until('document.hasFocus()')
 })
 
 test("in a hidden tab, an extension's page leaves the keyboard to whoever has it, whatever its script does", async () => {
