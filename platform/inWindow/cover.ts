@@ -1,5 +1,6 @@
 import { EXTENSION_FRAME } from '../../messages/extensions.ts'
 import { isGuest } from './controlledFrame.ts'
+import { FOCUS_SETTLES } from './lateFocus.ts'
 
 /** A frame that lies on a guest and goes where it goes. */
 export interface Cover {
@@ -50,6 +51,7 @@ export function coverGuest(
       if (wasShown && frame.style.visibility !== '') refuseQuestions()
     },
     remove() {
+      clearTimeout(takeover)
       const hadFocus = document.activeElement === frame
       frame.style.visibility = 'hidden'
       refuseQuestions().finally(() => frame.remove())
@@ -57,10 +59,15 @@ export function coverGuest(
       if (hadFocus) guest.focus()
     },
   }
-  const hadFocus = document.activeElement === guest
   guest.after(frame)
   cover.follow()
-  if (hadFocus) cover.focus()
-  guest.inert = true
+  // When a page is loaded anew, the guest has just got the keyboard from the cover before.
+  const takeover = setTimeout(
+    () => {
+      if (document.activeElement === guest) cover.focus()
+      guest.inert = true
+    },
+    document.activeElement === guest ? FOCUS_SETTLES : 0,
+  )
   return cover
 }

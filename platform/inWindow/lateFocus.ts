@@ -3,7 +3,7 @@ import { type ControlledFrame, GUEST_TAG, isPage } from './controlledFrame.ts'
 import { hasProgramKeyboard } from './keyboardLoan.ts'
 
 /** How long the engine takes to move the keyboard to a page; before that it can't be taken back. */
-const FOCUS_SETTLES = 30
+export const FOCUS_SETTLES = 30
 
 /** Between two that the engine has got at once. */
 const KEYS_COME_WITHIN = 30

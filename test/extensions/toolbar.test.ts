@@ -610,6 +610,21 @@ test("back from the address bar, an extension's page has the focus where a tab w
   await inTab.evaluate(`document.querySelectorAll('p, dialog').forEach(added => added.remove())`)
 })
 
+test("in a tab, an extension's page has the keyboard once more when it is loaded anew", async () => {
+  const find = () => browser.findInExtension('options.html?tab')
+  const reloads = ['F5', 'ctrl+r', '#reload-button', 'F5', 'ctrl+r', '#reload-button']
+  await (await find()).until('document.hasFocus()')
+  for (const [index, how] of reloads.entries()) {
+    await (await find()).evaluate('window.isOld = true')
+    await (how.startsWith('#') ? browser.click(how) : browser.press(how))
+    await keepTrying(`the keyboard after reload ${index} (${how})`, async () =>
+      (await find())
+        .evaluate(`!window.isOld && document.hasFocus() && document.activeElement.matches('input')`)
+        .catch(() => false),
+    )
+  }
+})
+
 test("in a tab, an extension's page asks before unsaved work is lost, and never over another tab", async () => {
   const inTab = await browser.findInExtension('options.html?tab')
   await clickInFrame(browser, inTab, 'input')
