@@ -200,8 +200,10 @@ export function getNameSentWith(
   return others.length === 0 ? name : undefined
 }
 
+const OLD_WORDS =
+  /(?<![a-z])old|current|bisherig|aktuell|altes|huidig|actuel|ancien|actual|anterior|attual|vecchi|atual/
 const isCalledOld = (input: HTMLInputElement) =>
-  isMarked(input, 'current-password') || isCalled(input, /(?<![a-z])old|current/)
+  isMarked(input, 'current-password') || isCalled(input, OLD_WORDS)
 const isOld = (input: HTMLInputElement) => isCalledOld(input) || isCalled(input, /with your/)
 
 /** Not of the account that gets a new password: whoever sets that of another may have to enter their own. */

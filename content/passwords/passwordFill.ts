@@ -25,15 +25,25 @@ function enterPassword(field: HTMLInputElement, { password }: Login): void {
   enter(field, password)
 }
 
-function fillCredentials(fields: LoginFields | undefined, login: Login, keepsName = false): void {
-  if (!fields) return
+function fillCredentials(fields: LoginFields, login: Login, keepsName = false): void {
   if (!keepsName) enter(fields.username, login.username)
   enterPassword(fields.password, login)
 }
 
-/** The page may have another password field by the time of the choice. */
-const offerLogins = (field: HTMLInputElement, logins: Login[], keepsName = false) =>
-  addFocusListener(field, logins, login => fillCredentials(getLoginFields(field), login, keepsName))
+/**
+ * Whoever asks for the password alone may be changing their address, which the old password is to confirm. What a saved name
+ * begins with is none.
+ */
+const isNameToKeep = ({ username, password }: LoginFields, field: Element | null, logins: Login[]) =>
+  field === password &&
+  !logins.some(login => login.username.toLowerCase().startsWith(username.value.toLowerCase()))
+
+/** The page may have another password field by the time of the choice, and the user another name. */
+const offerLogins = (field: HTMLInputElement, logins: Login[]) =>
+  addFocusListener(field, logins, login => {
+    const fields = getLoginFields(field)
+    if (fields) fillCredentials(fields, login, isNameToKeep(fields, field, logins))
+  })
 
 /** Where the user is, if that is a login. */
 const getFieldsInUse = () => getLoginFields(document.activeElement)
@@ -52,12 +62,6 @@ function fitting({ username }: LoginFields, logins: Login[]): Login[] {
   const isFixed = username.value !== '' && username.matches(':read-only')
   return isFixed ? loginsOf(username.value, logins) : logins
 }
-
-/** Whoever asks for the password alone may be changing their address, which the old password is to confirm. */
-const isNameToKeep = ({ username, password }: LoginFields, logins: Login[]) =>
-  document.activeElement === password &&
-  username.value !== '' &&
-  loginsOf(username.value, logins).length === 0
 
 /** Overwrites nothing and leaves the focus alone. */
 function fillUnasked(found: Login[]): void {
@@ -83,7 +87,7 @@ function fillAsked(found: Login[]): void {
   const fields = getFieldsInUse()
   const logins = fields ? fitting(fields, found) : []
   const [first] = logins
-  const keepsName = fields !== undefined && isNameToKeep(fields, logins)
+  const keepsName = fields !== undefined && isNameToKeep(fields, document.activeElement, logins)
   if (!fields) fillStep(found)
   else if (!first) showThatNothingIsSaved()
   else if (logins.length === 1) {
@@ -93,7 +97,7 @@ function fillAsked(found: Login[]): void {
     const field = keepsName ? fields.password : fields.username
     // Without the keyboard the page hears of no focus, and the list opens because the field has it already.
     field.focus()
-    offerLogins(field, logins, keepsName)
+    offerLogins(field, logins)
   }
 }
 

@@ -624,6 +624,22 @@ test('the key fills in the old password, not a new one, and leaves another name 
   await holds(signIn, 'ada', 'adas')
   await chooseWith(signIn, '#pass', 'Up')
   await holds(signIn, 'bob', 'bobs')
+  // A name that is no saved one stays, but not the beginning of one, nor what has come in its place by the time of the choice.
+  const typeName = async (name: string) => {
+    await signIn.click('#user')
+    browser.press('ctrl+a')
+    browser.type(`${name}\t`)
+  }
+  await typeName('a')
+  await chooseWith(signIn, '#pass', 'Down')
+  await holds(signIn, 'ada', 'adas')
+  await typeName('adda')
+  await chooseWith(signIn, '#pass', 'Up')
+  await holds(signIn, 'adda', 'bobs')
+  await typeName('bob')
+  await signIn.until(takesClicks(LIST))
+  browser.press('Down', 'Return')
+  await holds(signIn, 'ada', 'adas')
 })
 
 test('a password is not filled in beside the fixed name of another account', async () => {
