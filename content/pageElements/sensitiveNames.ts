@@ -1,5 +1,5 @@
 const SENSITIVE_WORD =
-  /\b(otp|cvv|cvc|security.?code|\d.?digit.?code|pin|pass(?:phrase|code)|api.?(?:key|token)|secret)\b/i
+  /\b(otp|cvv|cvc|(?:security|recovery|backup|verification|2fa|\d.?digit).?code|sicherheitscode|pin|pass(?:phrase|code)|(?:api|private).?(?:key|token|schlüssel)|secret)\b/i
 /** Also inside a longer name, such as "credit_card_number". */
 const CARD_NUMBER = /(?<!dis)card.?num/i
 /** Who sets somebody else's password often sees it. "Password hint" and "Token name" are for none. */

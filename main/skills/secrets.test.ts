@@ -43,12 +43,14 @@ test('a field with a secret is asked for at each run, whatever it is called', ()
   const asked = { t: 'type', el, sensitive: true, param: 'Field' }
   const cases: [typed: string[], asked: boolean][] = [
     [['4000 0566 5566 5556'], true],
-    [[`My card is ${CARD}.`], true],
+    [['My card is 4000.0566.5566.5556 11/31'], true],
+    [['3782 822463 10005'], true],
     [['4000', '0566', '5566', '5556'], true],
     [['Tulip-2027'], true],
-    // An order, a phone and an article.
+    // An order, the number of a phone and that of its device, and an article.
     [['4000056655665557'], false],
     [['+4915123456789012'], false],
+    [['356938035643809'], false],
     [['4006381333931'], false],
     [['1999', '2027'], false],
   ]

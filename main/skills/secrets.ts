@@ -54,8 +54,9 @@ function strike(text: string, secrets: readonly string[]): string {
     .replace(NEW_KEY, ANYTHING)
 }
 
-/** Thirteen digits are rather those of an article, or of a phone. */
-const LONG_NUMBERS = /(?<![\d+])[2-6](?:[ -]?\d){13,18}(?!\d)/g
+/** By how they begin for their lengths. With 15 digits that tells them from the numbers of phones, which are checked alike. */
+const LIKE_CARDS =
+  /(?<![\d+])(?:3[47](?:[ .\u00a0-]?\d){13}|3[0689](?:[ .\u00a0-]?\d){12}|(?:2[2-7]|35|[4-6]\d)(?:[ .\u00a0-]?\d){14,17}?)(?!\d)/g
 
 /** The last digit of a card's number checks the others. */
 function isOfCard(number: string): boolean {
@@ -69,7 +70,7 @@ function cardsTyped(steps: readonly SkillStep[]): string[] {
   const typed = steps.flatMap(step => (step.t === 'type' ? (step.value ?? '') : [])).join('\n')
   // Some forms have a field for each group.
   const joined = typed.replace(/(?<=^\d{4})\n(?=\d{4}$)/gm, ' ')
-  return joined.match(LONG_NUMBERS)?.filter(isOfCard) ?? []
+  return joined.match(LIKE_CARDS)?.filter(isOfCard) ?? []
 }
 
 /**
@@ -80,7 +81,7 @@ export function withoutSecrets(steps: readonly SkillStep[], entered: Iterable<st
   const cards = cardsTyped(steps)
   const secrets = [...entered, ...cards].filter(isTelling).map(lettersOf)
   const long = secrets.filter(({ length }) => length >= LONG)
-  const whole = [...secrets, ...cards.flatMap(card => card.split(' '))]
+  const whole = [...secrets, ...cards.flatMap(card => card.split(/\D/))]
   const isSecret = (value: string) => whole.includes(lettersOf(value)) || strike(value, long) !== value
 
   const clean = (key: string, value: unknown) => {
