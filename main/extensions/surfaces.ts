@@ -207,6 +207,12 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
     onStarted(line) {
       if (line.url.startsWith(ext.url)) cover.setAddress(line.url)
       line.tell('page.followTitle')
+      const tellWhetherShown = () => line.tell('page.isShown', page.window !== undefined)
+      tellWhetherShown()
+      for (const event of ['shown', 'hidden'] as const) {
+        page.on(event, tellWhetherShown)
+        line.onEnd(() => page.off(event, tellWhetherShown))
+      }
     },
     close: ({ isAsked } = { isAsked: false }) => void page.emit('close-requested', { isAsked }),
   })

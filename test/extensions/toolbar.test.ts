@@ -521,9 +521,14 @@ test("in a hidden tab, an extension's page leaves the keyboard to whoever has it
     document.querySelector('form').append(part)
     part.setHTMLUnsafe('<p><template shadowrootmode="open"><dialog><input></dialog></template></p>')
     part.firstChild.shadowRoot.firstChild.showModal()`,
+    'window.focus()',
     openDialog('<p hidden><input autofocus></p><p contenteditable>Name</p>'),
   ]
-  for (const step of steps) assert.equal(await whatComesOf(step), 'waits', step)
+  for (const step of steps) {
+    // To the engine the user is then at work in all pages of the extension.
+    browser.press('x')
+    assert.equal(await whatComesOf(step), 'waits', step)
+  }
   assert.equal(await inTab.evaluate(`document.getElementById('agree').checked`), true)
   await inTab.evaluate(`document.querySelector('form').remove()`)
   await popup.until('document.hasFocus()')

@@ -1,5 +1,5 @@
 import { SEARCH_ENDED } from '../../../inPage/wire.ts'
-import { globals } from '../line.ts'
+import { globals, handle } from '../line.ts'
 
 const WANTED = 'corvellaWanted'
 
@@ -7,6 +7,8 @@ const WANTED = 'corvellaWanted'
 interface Wanted {
   elements: HTMLElement[]
   options?: FocusOptions
+  /** With its tab. */
+  isHidden?: boolean
 }
 
 type Methods = Record<string, (...args: unknown[]) => unknown>
@@ -71,6 +73,37 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
   }
   const hasKeyboard = () => own.document.hasFocus()
   const nextFocused = () => wanted.elements.find(canHaveFocus)
+
+  // A key typed in one page of an extension lets all of them take the keyboard for some seconds. A hidden one is inert
+  // meanwhile, to which the engine gives none. By the attribute libraries would see that, and open no dialog.
+  const inert = new CSSStyleSheet()
+  inert.replaceSync('* { interactivity: inert !important }')
+  const inertRoots = new Set<Document | ShadowRoot>()
+  function refuseFocus(element: Element): void {
+    const root = element.getRootNode() as Document | ShadowRoot
+    if (!inertRoots.has(root)) root.adoptedStyleSheets.push(inert)
+    inertRoots.add(root)
+  }
+  function allowFocus(): void {
+    for (const root of inertRoots)
+      root.adoptedStyleSheets = root.adoptedStyleSheets.filter(sheet => sheet !== inert)
+    inertRoots.clear()
+    giveFocus()
+  }
+  handle('page.isShown', (isShown: boolean) => {
+    wanted.isHidden = !isShown
+    if (isShown) return allowFocus()
+    // A modal dialog is open to the focus whatever is around it, such as a web component.
+    for (const element of elementsIn(document)) if (element.matches(':root, :modal')) refuseFocus(element)
+  })
+  route('HTMLDialogElement.showModal', (dialog, call) => {
+    if (wanted.isHidden && dialog.isConnected) refuseFocus(dialog)
+    call()
+  })
+  const { focus: focusWindow } = window
+  window.focus = () => {
+    if (!wanted.isHidden) focusWindow.call(window)
+  }
 
   /** What has just been closed has the focus for a moment more. */
   function isFree(): boolean {
