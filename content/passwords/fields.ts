@@ -201,7 +201,7 @@ export function getNameSentWith(
 }
 
 const OLD_WORDS =
-  /(?<![a-z])old|current|bisherig|aktuell|altes|huidig|actuel|ancien|actual|anterior|attual|vecchi|atual/
+  /(?<![a-z])old|current|bisherig|aktuell|altes|huidig|actuel|ancien|actual|anterior|antig|attual|vecchi|atual/
 const isCalledOld = (input: HTMLInputElement) =>
   isMarked(input, 'current-password') || isCalled(input, OLD_WORDS)
 const isOld = (input: HTMLInputElement) => isCalledOld(input) || isCalled(input, /with your/)

@@ -2,7 +2,7 @@ import type { Login } from '../../messages/passwords.ts'
 import { whenLoaded } from '../page/whenLoaded.ts'
 import { rememberPasswordFields } from '../pageElements/revealed.ts'
 import { watchSubmissions } from './capture.ts'
-import { noteFilled } from './entered.ts'
+import { isTyped, noteFilled } from './entered.ts'
 import { getLoginFields, getSignInFields, type LoginFields } from './fields.ts'
 import { keepClicks } from './floatingBox.ts'
 import { generateOnRequest } from './generator.ts'
@@ -31,12 +31,14 @@ function fillCredentials(fields: LoginFields, login: Login, keepsName = false): 
 }
 
 /**
- * Whoever asks for the password alone may be changing their address, which the old password is to confirm. What a saved name
- * begins with is none.
+ * Whoever asks for the password alone may be changing their name, which the old password is to confirm. What they have typed
+ * can also be the beginning of a saved one.
  */
-const isNameToKeep = ({ username, password }: LoginFields, field: Element | null, logins: Login[]) =>
-  field === password &&
-  !logins.some(login => login.username.toLowerCase().startsWith(username.value.toLowerCase()))
+function isNameToKeep({ username, password }: LoginFields, field: Element | null, logins: Login[]): boolean {
+  const name = username.value.toLowerCase()
+  const isMeant = (saved: string) => saved === name || (isTyped(username) && saved.startsWith(name))
+  return field === password && name !== '' && !logins.some(login => isMeant(login.username.toLowerCase()))
+}
 
 /** The page may have another password field by the time of the choice, and the user another name. */
 const offerLogins = (field: HTMLInputElement, logins: Login[]) =>

@@ -209,6 +209,7 @@ const PAGES: Record<string, string> = {
   nameless: inForm(CHANGE_ALONE),
   'nameless PIN': inForm(CHANGE_ALONE.replace('New password', 'New PIN')),
   profile: inForm(PROFILE),
+  "Ad's profile": inForm(PROFILE.replace('Ada Lovelace', 'Ad')),
   "bob's profile": inForm(PROFILE.replace('Ada Lovelace', 'bob')),
   'German, nameless': inForm(CHANGE_IN_GERMAN),
   "for another's account": inForm(FOR_ANOTHER),
@@ -594,6 +595,7 @@ test('the key fills in the old password, not a new one, and leaves another name 
     ['for a new address', 'ada@new.example', ['ada@new.example', 'adas']],
     ['for an address, with the old one last', 'ada@new.example', ['ada@new.example', '', '', 'adas']],
     ['for a hidden name', '', ['ada', 'adas', '', '']],
+    ["Ad's profile", '', ['Ad', 'adas', '', '']],
   ]
   for (const [form, typed, values] of cases) {
     const page = await visit(browser, address('old', form))
