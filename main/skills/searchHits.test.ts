@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { SkillStep } from '../../messages/skills.ts'
 import { keptSteps } from './keptSteps.ts'
-import { isAskedFor, kindOfNews } from './searchHits.ts'
+import { isAskedFor, kindOfNews, ofToday } from './searchHits.ts'
 
 const el = { tag: 'input', type: 'search', label: 'Number' }
 
@@ -129,6 +129,29 @@ test('a card that says what is asked for can be that of somebody else, and a row
       `${now}: ${asked}`,
     )
   assert.equal(keep('Ann|1041|€89', '1041', '2/3 1/1').saidAt, undefined)
+})
+
+test('a row that begins with the number says it nowhere else, unless it did so at the recording', () => {
+  const cases: [recorded: string, now: string, asked: string, isHit: boolean][] = [
+    ['3004|dora|€412', '3002|bob|€155', '3002', true],
+    ['3004|dora|€412', '155|bob|€155', '155', false],
+    ['3004|dora|€412', '155|bob|155', '155', false],
+    ['3004|dora|invoice 3004', '3002|bob|gift|invoice 3002', '3002', true],
+    // The place in the list stands before it.
+    ['1|3004|dora|€412|paid', '2|3002|€155|bob', '3002', true],
+    // A note beside the button can come and go. Then it is all that stands near that.
+    ['3004|dora|€412', 'overdue', '3002', true],
+    ['overdue', '3002|bob|€155', '3002', true],
+    ['overdue', '155|bob|€155', '155', false],
+  ]
+  for (const [recorded, now, asked, isHit] of cases) {
+    const search = { step: { t: 'type', el, value: '3004' }, askFor: 'Number' }
+    const row = { tag: 'button', text: 'Refund', row: '3004\nDora', up: '2' }
+    const click = { t: 'click', el: row, about: [[], [], recorded.split('|')], news: 2 }
+    const [, kept] = keptSteps([search, { step: click, askFor: undefined }])
+    const params = { Number: asked }
+    assert.equal(isAskedFor(ofToday(kept!, params), [], [[], [], now.split('|')], params), isHit, now)
+  }
 })
 
 test('a search that finds nobody leaves who was there, whatever the page says of it', () => {

@@ -1,4 +1,10 @@
-import { ANYTHING, type SaidPlace, type SkillStep, type SkillValues } from '../../messages/skills.ts'
+import {
+  ANYTHING,
+  type SaidPlace,
+  type SkillStep,
+  type SkillValues,
+  type StepTarget,
+} from '../../messages/skills.ts'
 import { isNamedByAsked, saysAsked } from './foundThings.ts'
 import { MIN_LENGTH, numbersIn, saysWhole, withGaps } from './mentions.ts'
 import { isSearch } from './ownThings.ts'
@@ -76,6 +82,14 @@ function placesOf(about: readonly string[][], name: string, value: string, isSou
   return texts.some(isSaid) ? texts : [...texts, ...places.slice(WITH_LINKS).filter(isSaid)]
 }
 
+const isFirstIn = ({ row }: StepTarget, value: string) => row?.split('\n')[0] === value
+
+/** What the texts near a row say beside the value that it begins with. */
+const withoutFirst = (about: readonly string[][], value: string) =>
+  about
+    .slice(0, WHOLE_PAGE)
+    .map(lines => lines.filter((_line, at) => at !== lines.indexOf(value.toLowerCase())))
+
 /** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */
 const isLookup = (step: SkillStep, value: string) =>
   'el' in step &&
@@ -102,15 +116,18 @@ export function traceFinders() {
     if (finders.length === 0 || !('el' in kept)) return kept
     const tracesOf = (some: typeof finders) => {
       // Another comment can have more lines.
-      const saidAt = some.flatMap(({ name, value, isLine, isLookup }) =>
-        isLine && value.length >= MIN_LENGTH
-          ? placesOf(about, name, value, isLookup && news !== undefined)
-          : [],
-      )
+      const saidAt = some.flatMap(({ name, value, isLine, isLookup }) => {
+        const texts = isFirstIn(kept.el, `{${name}}`) ? withoutFirst(about, value) : about
+        const isSought = isLookup && news !== undefined
+        return isLine && value.length >= MIN_LENGTH ? placesOf(texts, name, value, isSought) : []
+      })
       const foundBy = Object.fromEntries(some.map(each => [each.name, fingerprint(each.value)]))
       return { foundBy, ...(saidAt.length > 0 && { saidAt }) }
     }
-    const names = finders.map(each => each.name)
+    // A number before a row that a search has brought can also be there to repeat that search.
+    const isRepeated = ({ name, value, isLookup }: (typeof finders)[number]) =>
+      news !== undefined && isLookup && isNumber(value) && isFirstIn(kept.el, `{${name}}`)
+    const names = finders.filter(each => !isRepeated(each)).map(each => each.name)
     if (isNamedByAsked(kept.el, names)) return kept
     // Any other line of a card may only repeat the search.
     const inRow = finders.filter(each => saysAsked(kept.el.row, [each.name]))
@@ -167,15 +184,21 @@ function isReplaced(before: readonly string[], now: readonly string[], asked: re
 
 /** Whether the texts about a control are those of what is asked for. `before` are those from before the search. */
 export function isAskedFor(
-  { about, saidAt = [], news, foundBy = {} }: SkillStep,
+  step: SkillStep,
   before: readonly string[][],
   now: readonly string[][],
   params: SkillValues,
 ): boolean {
+  const { about, saidAt = [], news, foundBy = {} } = step
   // An older skill knows that they said it, and not where.
   if (about) return false
   const todays = (name: string) => params[name]?.trim() ?? ''
-  if (!saidAt.every(place => isSaidAgain(place, saidAt, now, todays(place.name)))) return false
+  const isSaid = (place: SaidPlace) => {
+    const value = todays(place.name)
+    const isFirst = 'el' in step && isFirstIn(step.el, value)
+    return isSaidAgain(place, saidAt, isFirst ? withoutFirst(now, value) : now, value)
+  }
+  if (!saidAt.every(isSaid)) return false
   const old = news === undefined ? [] : (before[news] ?? [])
   return old.length === 0 || isReplaced(old, now[news!] ?? [], Object.keys(foundBy).map(todays))
 }

@@ -542,6 +542,12 @@ test('what a search has found is known where the page names it, and not by what 
           <p>Seen last: <a href="/o">${name}, ${number}</a></p>`,
       },
       {
+        by: 0,
+        not: [2],
+        show: (sought, [, name, total]) =>
+          table('Found for | Customer | Total', `${sought} | ${name} | €${total} | [*Refund]`),
+      },
+      {
         by: 4,
         not: [5],
         show: (sought, [, name, , , own, assistant]) =>
@@ -563,7 +569,7 @@ test('what a search has found is known where the page names it, and not by what 
         const today = ofToday(kept!, { Who: bob[asked]! }) as SkillStep & { el: StepTarget }
         const isFound = await evaluate<string>(`findIn(${now}, ${JSON.stringify(today.el)})`)
         const about = await evaluate<string[][]>(`aboutIn(${now})`)
-        const isHit = isFound === 'right' && isAskedFor(kept!, [], about, { Who: bob[asked]! })
+        const isHit = isFound === 'right' && isAskedFor(today, [], about, { Who: bob[asked]! })
         assert.equal(isHit, asked === by, `${now}: ${JSON.stringify(kept)}`)
       }
     }
