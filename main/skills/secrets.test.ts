@@ -18,6 +18,9 @@ test('what a page says of a secret is left out, however it writes that', () => {
     ['', 'New key: sk_live_4eC39HqLyjWDarjt', 'New key: …'],
     ['12', 'Room 12', 'Room 12'],
     ['admin', 'Admin', 'Admin'],
+    // In the address of a link.
+    ['Tulip&4000/0566 Zq', '/next?pw=Tulip%264000%2F0566+Zq&at=1', '/next?pw=…&at=1'],
+    ["Tulip'4000/0566 Zq", "#k=Tulip'4000%2F0566%20Zq", '#k=…'],
   ]
   for (const [entered, text, kept] of cases) {
     const step: SkillStep = { t: 'click', el: { tag: 'button', text }, says: [text] }
@@ -46,6 +49,7 @@ test('a field with a secret is asked for at each run, whatever it is called', ()
     [['My card is 4000.0566.5566.5556 11/31'], true],
     [['3782 822463 10005'], true],
     [['4000', '0566', '5566', '5556'], true],
+    [['3782', '822463', '10005'], true],
     [['Tulip-2027'], true],
     // An order, the number of a phone and that of its device, and an article.
     [['4000056655665557'], false],

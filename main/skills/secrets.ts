@@ -69,9 +69,18 @@ function isOfCard(number: string): boolean {
 function cardsTyped(steps: readonly SkillStep[]): string[] {
   const typed = steps.flatMap(step => (step.t === 'type' ? (step.value ?? '') : [])).join('\n')
   // Some forms have a field for each group.
-  const joined = typed.replace(/(?<=^\d{4})\n(?=\d{4}$)/gm, ' ')
+  const joined = typed
+    .replace(/(?<=^\d{4})\n(?=\d{4}$)/gm, ' ')
+    .replace(/^(3\d{3})\n(\d{6})\n(\d{4,5})$/gm, '$1 $2 $3')
   return joined.match(LIKE_CARDS)?.filter(isOfCard) ?? []
 }
+
+/** In an address, codes stand for the signs of a secret. Scripts and forms don't agree on which. */
+const asWritten = (secret: string) => [
+  secret,
+  encodeURIComponent(secret.toWellFormed()),
+  `${new URLSearchParams([['', secret]])}`,
+]
 
 /**
  * The steps of a recording without the passwords, codes and card numbers that were `entered` in its pages, however those
@@ -79,7 +88,7 @@ function cardsTyped(steps: readonly SkillStep[]): string[] {
  */
 export function withoutSecrets(steps: readonly SkillStep[], entered: Iterable<string>): SkillStep[] {
   const cards = cardsTyped(steps)
-  const secrets = [...entered, ...cards].filter(isTelling).map(lettersOf)
+  const secrets = [...entered, ...cards].filter(isTelling).flatMap(asWritten).map(lettersOf)
   const long = secrets.filter(({ length }) => length >= LONG)
   const whole = [...secrets, ...cards.flatMap(card => card.split(/\D/))]
   const isSecret = (value: string) => whole.includes(lettersOf(value)) || strike(value, long) !== value
