@@ -12,7 +12,8 @@ export interface LoginFields {
 /** With null for what stands in none. */
 export type Forms = Map<HTMLFormElement | null, HTMLInputElement[]>
 
-const NAMING_ATTRIBUTES = ['name', 'formcontrolname', 'id', 'placeholder', 'aria-label']
+const SHOWN_ATTRIBUTES = ['placeholder', 'aria-label']
+const NAMING_ATTRIBUTES = ['name', 'formcontrolname', 'id', ...SHOWN_ATTRIBUTES]
 const USERNAME_WORDS = /user|name|mail|login|auth|identifier|account|acct/
 const PHONE_WORDS = /phone|mobil|(?<![a-z])(?:tel|cell)/
 /** From the surest to those that also ask for a person's name. "user_name" may be the name of a user's record. */
@@ -28,13 +29,17 @@ const NEW_WORDS = /new(?!s|al)|neu|nieuw|nouveau|nuev|nuov|(?<!in|for )nov[ao]/
 const AGAIN_WORDS =
   /confirm|conferm|re.?type|re.?enter|repeat|rep[ei]t|répét|ripet|again|verif|once more|wiederhol|best(?:ä|ae)tig|erneut|ressaisi|herhaal|bevestig|opnieuw/
 
-const checkAttributes = (input: Element, words: RegExp): boolean =>
-  NAMING_ATTRIBUTES.some(attribute => words.test(input.getAttribute(attribute)?.toLowerCase() ?? ''))
+const checkAttributes = (input: Element, words: RegExp, attributes = NAMING_ATTRIBUTES): boolean =>
+  attributes.some(attribute => words.test(input.getAttribute(attribute)?.toLowerCase() ?? ''))
+
+/** In what the user reads there. */
+const isLabelled = (input: HTMLInputElement, words: RegExp): boolean =>
+  checkAttributes(input, words, SHOWN_ATTRIBUTES) ||
+  [...(input.labels ?? [])].some(label => words.test(label.textContent.trim().toLowerCase()))
 
 /** Many a library gives its fields no name that means anything, but a label. */
 const isCalled = (input: HTMLInputElement, words: RegExp): boolean =>
-  checkAttributes(input, words) ||
-  [...(input.labels ?? [])].some(label => words.test(label.textContent.trim().toLowerCase()))
+  checkAttributes(input, words) || isLabelled(input, words)
 
 /** Sites write several words there, such as "username webauthn". */
 export const isMarked = (input: Element, purpose: string): boolean =>
@@ -278,12 +283,25 @@ export function getOnlyPassword(): HTMLInputElement | undefined {
   return others.length === 0 ? password : undefined
 }
 
+const isToBeSet = (input: HTMLInputElement) => isNewPassword(input) || isCalledNew(input)
+
 /** Not one for signing up or for changing a password. */
 function isForSigningIn({ password }: LoginFields): boolean {
-  const isToBeSet = (input: HTMLInputElement) =>
-    isNewPassword(input) || isCalledNew(input) || (input !== password && isCalled(input, AGAIN_WORDS))
+  const isForNew = (input: HTMLInputElement) =>
+    isToBeSet(input) || (input !== password && isCalled(input, AGAIN_WORDS))
   const passwords = inputsBeside(password).filter(isPassword)
-  return !passwords.some(isToBeSet) && getPasswordConfirmationField(password) === undefined
+  return !passwords.some(isForNew) && getPasswordConfirmationField(password) === undefined
+}
+
+/**
+ * Whether the password confirms a change to the account. Many a sign-in has a field named "current-password" too, but
+ * does not label it so, nor does it ask for a new one for the same name.
+ */
+export function confirmsChange({ username, password }: LoginFields): boolean {
+  if (isLabelled(password, OLD_WORDS) || isLabelled(password, AGAIN_WORDS)) return true
+  const inputs = inputsBeside(password)
+  const usernameOf = usernamesAmong(inputs)
+  return inputs.some(input => isPassword(input) && isToBeSet(input) && usernameOf(input) === username)
 }
 
 /**

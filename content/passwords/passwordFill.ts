@@ -3,7 +3,7 @@ import { whenLoaded } from '../page/whenLoaded.ts'
 import { rememberPasswordFields } from '../pageElements/revealed.ts'
 import { watchSubmissions } from './capture.ts'
 import { isTyped, noteFilled } from './entered.ts'
-import { getLoginFields, getSignInFields, type LoginFields } from './fields.ts'
+import { confirmsChange, getLoginFields, getSignInFields, type LoginFields } from './fields.ts'
 import { keepClicks } from './floatingBox.ts'
 import { generateOnRequest } from './generator.ts'
 import { offerKeyButton, showThatNothingIsSaved } from './keyButton.ts'
@@ -31,13 +31,15 @@ function fillCredentials(fields: LoginFields, login: Login, keepsName = false): 
 }
 
 /**
- * Whoever asks for the password alone may be changing their name, which the old password is to confirm. What they have typed
- * can also be the beginning of a saved one.
+ * Whoever asks for the password alone may be changing their name, which the old password is to confirm. At a sign-in, what
+ * they have typed can also be the beginning of a saved one.
  */
-function isNameToKeep({ username, password }: LoginFields, field: Element | null, logins: Login[]): boolean {
+function isNameToKeep(fields: LoginFields, field: Element | null, logins: Login[]): boolean {
+  const { username, password } = fields
   const name = username.value.toLowerCase()
+  if (field !== password || name === '') return false
   const isMeant = (saved: string) => saved === name || (isTyped(username) && saved.startsWith(name))
-  return field === password && name !== '' && !logins.some(login => isMeant(login.username.toLowerCase()))
+  return confirmsChange(fields) || !logins.some(login => isMeant(login.username.toLowerCase()))
 }
 
 /** The page may have another password field by the time of the choice, and the user another name. */

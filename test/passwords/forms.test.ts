@@ -210,6 +210,16 @@ const PAGES: Record<string, string> = {
   'nameless PIN': inForm(CHANGE_ALONE.replace('New password', 'New PIN')),
   profile: inForm(PROFILE),
   "Ad's profile": inForm(PROFILE.replace('Ada Lovelace', 'Ad')),
+  'for a new name': inForm(
+    `<input type="email" name="email" value="lovelace"><label>Current password <input type="password" name="old"></label>`,
+  ),
+  'for a new name or password': inForm(
+    `<input type="email" name="email"><input type="password" name="old">${RESET}`,
+  ),
+  'for signing in or up, in one form': inForm(
+    `<div><input type="email" name="email"><input type="password" name="old" id="current-password"></div>
+      <div><input type="email" name="new_email">${RESET}</div>`,
+  ),
   "bob's profile": inForm(PROFILE.replace('Ada Lovelace', 'bob')),
   'German, nameless': inForm(CHANGE_IN_GERMAN),
   "for another's account": inForm(FOR_ANOTHER),
@@ -596,6 +606,9 @@ test('the key fills in the old password, not a new one, and leaves another name 
     ['for an address, with the old one last', 'ada@new.example', ['ada@new.example', '', '', 'adas']],
     ['for a hidden name', '', ['ada', 'adas', '', '']],
     ["Ad's profile", '', ['Ad', 'adas', '', '']],
+    ['for a new name', 'ad', ['ad', 'adas']],
+    ['for a new name or password', 'ad', ['ad', 'adas', '', '']],
+    ['for signing in or up, in one form', 'ad', ['ada', 'adas', '', '', '']],
   ]
   for (const [form, typed, values] of cases) {
     const page = await visit(browser, address('old', form))
