@@ -46,10 +46,10 @@ function getEntered(passwords: readonly HTMLInputElement[]): HTMLInputElement[] 
 }
 
 /** As the user has entered it: a page would learn from the answer whether it has guessed one. */
-function readChange(password: HTMLInputElement, entered: readonly HTMLInputElement[]) {
+function readChange(password: HTMLInputElement, entered: readonly HTMLInputElement[], isNamed: boolean) {
   const replaced = getReplaced(password, entered)
   if (!replaced || !isTypedOrFilled(replaced)) return undefined
-  return { replaced: textOf(replaced), mayOnlyConfirm: mayOnlyConfirm(replaced, password) }
+  return { replaced: textOf(replaced), mayOnlyConfirm: mayOnlyConfirm(replaced, password, isNamed) }
 }
 
 function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLogin | undefined {
@@ -64,13 +64,14 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLo
   const username =
     field?.value ?? getNameSentWith(password, beside) ?? (isAskedForName ? undefined : getNameOfStepBefore())
   // A name that stands in the form may be that of a person. One that the user has typed may be that of a new account.
-  const change = field && isTyped(field) ? undefined : readChange(password, entered)
+  const isSureName = field ? isSurelyUsername(field) : username !== undefined
+  const change = field && isTyped(field) ? undefined : readChange(password, entered, isSureName)
   if (!username && !change && !isGenerated(password)) return undefined
   return {
     username: username || (isGenerated(password) ? '' : undefined),
     password: textOf(password),
     ...change,
-    isSureName: field ? isSurelyUsername(field) : username !== undefined,
+    isSureName,
   }
 }
 

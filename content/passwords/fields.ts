@@ -259,10 +259,18 @@ export function getLastingPassword(passwords: readonly HTMLInputElement[]): HTML
   )
 }
 
-/** Behind the new one it may be that of whoever sets it for another account. */
-export const mayOnlyConfirm = (replaced: HTMLInputElement, password: HTMLInputElement): boolean =>
+/**
+ * Whether it may be that of whoever sets the new one for another account: it stands behind that, or is called "your
+ * password" where the page names an account.
+ */
+export const mayOnlyConfirm = (
+  replaced: HTMLInputElement,
+  password: HTMLInputElement,
+  isNamed: boolean,
+): boolean =>
   !isCalledOld(replaced) &&
-  (password.compareDocumentPosition(replaced) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
+  ((isNamed && isCalled(replaced, /your/)) ||
+    (password.compareDocumentPosition(replaced) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0)
 
 /** What a new password takes the place of. Forms for a new PIN or another secret ask for the password too. */
 export function getReplaced(

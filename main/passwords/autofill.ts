@@ -223,7 +223,8 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
     const isKnown = saved.some(login => login.username === named)
     const owner = isChange && !isKnown ? findChanged(domain, replaced, saved) : undefined
     // Whoever sets the password of another account may have to enter their own.
-    const isForOther = owner !== undefined && isSureName === true && isOtherAccount(named, owner)
+    const isForOther =
+      owner !== undefined && isSureName === true && (mayOnlyConfirm === true || isOtherAccount(named, owner))
     const changed = isForOther ? undefined : owner
     // Whose password it was can't be looked up, or isn't sure: the user knows.
     const isOpen = unlocked

@@ -224,6 +224,13 @@ const PAGES: Record<string, string> = {
   'German, nameless': inForm(CHANGE_IN_GERMAN),
   "for another's account": inForm(FOR_ANOTHER),
   "for dora's account": inForm(`<input name="username" value="dora" readonly>${CHANGE_ALONE}`),
+  "for eve's address, with the user's password first": inForm(
+    `<input type="email" name="email" value="eve@a.example" readonly>
+      <label>Your password <input type="password" name="last"></label>${RESET}`,
+  ),
+  "for eve's address, with the user's password last": inForm(
+    `<input type="email" name="email" value="eve@a.example" readonly>${confirmedBy('Your password')}`,
+  ),
   "for the account of ada's address": inForm(`<input name="email" value="ada@a.example">${CHANGE_ALONE}`),
   "for Ada's account": inForm(`<input name="username" value="Ada" readonly>${CHANGE_ALONE}`),
   'nameless, with the old one last': inForm(confirmedBy('Your current password')),
@@ -509,6 +516,8 @@ test('a password that is changed belongs to the one login that had it, unless an
     ["for dora's account", 'adas', ['dora', 'afterwards']],
     ['nameless, with the old one last', 'adas', ['ada', 'afterwards']],
     ['for whose account only a title says', 'adas', ['', 'afterwards']],
+    ["for eve's address, with the user's password first", 'adas', ['eve@a.example', 'afterwards']],
+    ["for eve's address, with the user's password last", 'adas', ['eve@a.example', 'afterwards']],
     ['German, nameless', 'adas', ['ada', 'afterwards']],
     ['profile', 'unknown', ['Ada Lovelace', 'afterwards']],
     ["for the account of ada's address", 'adas', ['ada', 'afterwards']],
