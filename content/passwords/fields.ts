@@ -292,13 +292,13 @@ export function getOnlyPassword(): HTMLInputElement | undefined {
 }
 
 const isToBeSet = (input: HTMLInputElement) => isNewPassword(input) || isCalledNew(input)
+const isForNew = (input: HTMLInputElement) => isToBeSet(input) || isCalled(input, AGAIN_WORDS)
 
 /** Not one for signing up or for changing a password. */
 function isForSigningIn({ password }: LoginFields): boolean {
-  const isForNew = (input: HTMLInputElement) =>
-    isToBeSet(input) || (input !== password && isCalled(input, AGAIN_WORDS))
-  const passwords = inputsBeside(password).filter(isPassword)
-  return !passwords.some(isForNew) && getPasswordConfirmationField(password) === undefined
+  const others = inputsBeside(password).filter(input => input !== password && isPassword(input))
+  const isNew = isToBeSet(password) || others.some(isForNew)
+  return !isNew && getPasswordConfirmationField(password) === undefined
 }
 
 /**
@@ -314,14 +314,14 @@ export function confirmsChange({ username, password }: LoginFields): boolean {
 
 /**
  * Those that `beside` belongs to, or else those for signing in. What is seen comes first, forms before loose inputs, and
- * the old password before a new one.
+ * the old password before others and a new one last.
  */
 export function getLoginFields(beside?: Element | null): LoginFields | undefined {
   const passwords = [...document.querySelectorAll('input')].filter(isPassword)
   if (passwords.length === 0) return undefined
   const usernamesOf = new Map([...readForms()].map(([form, inputs]) => [form, usernamesAmong(inputs)]))
   const rankOf = (input: HTMLInputElement) =>
-    (isSeen(input) ? 0 : 4) + (input.form ? 0 : 2) + (isOld(input) ? 0 : 1)
+    (isSeen(input) ? 0 : 8) + (input.form ? 0 : 4) + (isOld(input) ? 0 : 2) + (isForNew(input) ? 1 : 0)
   const ranked = passwords.map(password => ({ password, rank: rankOf(password) }))
   const logins = new Map<HTMLInputElement, LoginFields>()
   for (const { password } of ranked.toSorted((a, b) => a.rank - b.rank)) {

@@ -241,6 +241,9 @@ const PAGES: Record<string, string> = {
   'for an address, with the old one last': inForm(
     `<input type="email" name="email" value="ada">${confirmedBy('Current password')}`,
   ),
+  'for an address, with a password last': inForm(
+    `<input type="email" name="email" value="ada">${confirmedBy('Password')}`,
+  ),
   'for a hidden name': inForm(`<input type="hidden" name="username" value="ada">${CHANGE_ALONE}`),
   reset: inForm(RESET),
   'below a reset': inForm(RESET_OF_ADA) + inForm(SIGN_IN),
@@ -613,6 +616,7 @@ test('the key fills in the old password, not a new one, and leaves another name 
   const cases: [form: string, address: string, values: string[]][] = [
     ['for a new address', 'ada@new.example', ['ada@new.example', 'adas']],
     ['for an address, with the old one last', 'ada@new.example', ['ada@new.example', '', '', 'adas']],
+    ['for an address, with a password last', 'ada@new.example', ['ada@new.example', '', '', 'adas']],
     ['for a hidden name', '', ['ada', 'adas', '', '']],
     ["Ad's profile", '', ['Ad', 'adas', '', '']],
     ['for a new name', 'ad', ['ad', 'adas']],
