@@ -2,7 +2,7 @@ import { isPage } from './controlledFrame.ts'
 import { endRightsOf } from './lateFocus.ts'
 
 /** How long the engine takes at most to move the keyboard into a page. */
-const FOCUS_SETTLES = 100
+const TAB_KEY_ARRIVES_WITHIN = 100
 
 /** Knows where in the window the user is: a page of an extension can take the keyboard by itself at any time. */
 export function followUser() {
@@ -27,7 +27,7 @@ export function followUser() {
     'keydown',
     ({ key }) => {
       hasPressedTab = key === 'Tab'
-      if (hasPressedTab) setTimeout(followTab, FOCUS_SETTLES)
+      if (hasPressedTab) setTimeout(followTab, TAB_KEY_ARRIVES_WITHIN)
     },
     true,
   )

@@ -38,7 +38,7 @@ export interface Popover {
 }
 
 /** The page that had the keyboard can get it once more, for a moment, after the press that opened the popover. */
-const FOCUS_SETTLES = 150
+const PRESS_SETTLES = 150
 const JUST_OPENED = 2000
 
 let opened: { popover: Popover; options: PopoverOptions; since: number; giveKeyboardBack(): void } | undefined
@@ -149,7 +149,7 @@ const followFocus = debounce(() => {
   const isPointedAt = [options.anchor, popover.element].some(element => element.matches(':hover'))
   if (isPointedAt && performance.now() - since < JUST_OPENED) focusFirst(popover.element)
   else closePopover()
-}, FOCUS_SETTLES)
+}, PRESS_SETTLES)
 
 document.addEventListener('keydown', onKeyDown, true)
 document.addEventListener('mousedown', ({ target }) => closeUnlessInside(target), true)

@@ -31,7 +31,7 @@ const RETURN_LIMIT = 300
 /** Who types faster than their keys can come back has them a moment late until then. */
 const RETURN_ALL_LIMIT = 10_000
 /** The lender tells a moment later that it has the keyboard again. */
-const FOCUS_SETTLES = 200
+const LENDER_TELLS_WITHIN = 200
 
 const NO_KEYBOARD = 'The page cannot get the keyboard now: the user is busy with a dialog of the browser.'
 
@@ -304,7 +304,7 @@ async function lend(
     if (usersFrame) await returnKeys(page, usersFrame, toPress ?? [], held)
     stop()
     if (isMinimized) guest.session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
-    setTimeout(() => window.setGuestFocus(typing, false), FOCUS_SETTLES).unref()
+    setTimeout(() => window.setGuestFocus(typing, false), LENDER_TELLS_WITHIN).unref()
     const last = await callWindow(window, 'endLoan', held.splice(0)).catch(swallow)
     if (lender && kept) {
       await returnToLender(lender, returnedAt, last ?? [], kept.held)
