@@ -37,6 +37,8 @@ export function coverGuest(
       if (!isGuest(activeElement)) return frame.focus()
       // From a guest the keyboard gets to a frame only by way of the window.
       activeElement.blur()
+      // After a press in the page the window can have it already.
+      if (document.hasFocus()) return frame.focus()
       const isWanted = () =>
         document.activeElement === document.body && frame.checkVisibility({ visibilityProperty: true })
       const onArrival = () => isWanted() && cover.focus()

@@ -423,18 +423,28 @@ test("in a tab, an extension's page takes a key for itself, copies, and moves in
   await inTab.evaluate(`document.querySelector('iframe').remove(), document.querySelector('input').focus()`)
 })
 
-test("beside a page that the user has gone to, an extension's page can't take the keyboard", async () => {
+test("beside another page, an extension's page gets the keyboard by each click in it, and can't take it", async () => {
   const inTab = await browser.findInExtension('options.html?tab')
   await browser.click('.tab-item[title*="second"]', 3)
   await choose(browser, 'Open in split view')
   const beside = await browser.findPage('second')
   await beside.until(`document.visibilityState === 'visible'`)
-  await clickInFrame(browser, inTab, 'input')
-  await inTab.until('document.hasFocus()')
-  browser.press('x')
-  await inTab.until(`document.querySelector('input').value === 'x'`)
-  await beside.click('p')
-  await hasKeyboard(browser, 'second')
+  await inTab.evaluate(`(() => {
+    document.body.append(document.createElement('iframe'))
+    frames[0].document.body.contentEditable = 'true'
+  })()`)
+  for (let typed = 'x'; typed.length <= 6; typed += 'x') {
+    await clickInFrame(browser, inTab, typed.length % 2 ? 'input' : 'iframe')
+    await browser.until(`document.activeElement.matches('controlledframe + iframe')`)
+    await inTab.until('document.hasFocus()')
+    browser.press('x')
+    await inTab.until(
+      `document.querySelector('input').value + frames[0].document.body.textContent === '${typed}'`,
+    )
+    await beside.click('p')
+    await hasKeyboard(browser, 'second')
+  }
+  await inTab.evaluate(`document.querySelector('iframe').remove()`)
   await inTab.evaluate(`document.querySelector('input').select()`)
   await sleep(TAKES_KEYBOARD)
   assert.equal(await inTab.evaluate('document.hasFocus()'), false)

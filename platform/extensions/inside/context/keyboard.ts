@@ -59,7 +59,7 @@ function fieldsOf(opened: HTMLElement): HTMLElement[] {
 }
 
 /** The engine refuses a frame of our window the focus until it has the keyboard. What asked for it meanwhile gets it then. */
-export function waitForKeyboard(): (element: HTMLElement) => void {
+export function waitForKeyboard(): (bareFrame: Window) => void {
   const depth = [...location.ancestorOrigins].filter(each => each === origin).length
   let own: Window = window
   for (let level = 0; level < depth; level++) own = own.parent
@@ -165,7 +165,6 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
       call()
     })
 
-  addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
   // A press or Tab gives the focus to something right after this event. That comes first.
   let isGiving = false
   own.addEventListener('focus', () => {
@@ -177,12 +176,40 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
   })
 
   const { get: focusedIn } = Object.getOwnPropertyDescriptor(Document.prototype, 'activeElement')!
-  // Who presses on plain text wants the keyboard in no field, also when coming from elsewhere.
-  function onPress(event: MouseEvent): void {
-    if (event.isTrusted && !event.defaultPrevented && focusedIn!.call(document) === document.body)
-      wanted.elements = []
+  function followFocus(page: Window): void {
+    /** By a press here, from a page beside this one. */
+    let isComing = false
+    page.addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
+    page.addEventListener('focus', () => {
+      isComing = false
+    })
+    // It comes by way of the window. A page that hears only after the press that the window has it loses it again.
+    page.addEventListener('blur', () => {
+      if (isComing) setTimeout(() => focusWindow.call(own))
+      isComing = false
+    })
+
+    function onPress(event: MouseEvent, pressed: HTMLElement[]): void {
+      if (!event.isTrusted || event.defaultPrevented) return
+      const fields = pressed.filter(canHaveFocus)
+      if (fields.length) remember(fields)
+      // Who presses on plain text wants the keyboard in no field, also when coming from elsewhere.
+      else if (focusedIn!.call(page.document) === page.document.body) wanted.elements = []
+    }
+    page.addEventListener(
+      'mousedown',
+      event => {
+        isComing = !hasKeyboard()
+        // No other event tells of the focus meanwhile.
+        const pressed = isComing
+          ? event.composedPath().filter((node): node is HTMLElement => 'tabIndex' in node)
+          : []
+        setTimeout(onPress, 0, event, pressed)
+      },
+      true,
+    )
   }
-  addEventListener('mousedown', event => setTimeout(onPress, 0, event), true)
+  followFocus(window)
 
   // The user is left in the link that was found, in the field where they were if it was found there, or in none.
   addEventListener(SEARCH_ENDED, event => {
@@ -225,5 +252,5 @@ export function waitForKeyboard(): (element: HTMLElement) => void {
     honourAutofocus(elementsIn(document))
     lateFields.observe(document, { childList: true, subtree: true })
   })
-  return element => remember([element])
+  return followFocus
 }

@@ -89,7 +89,7 @@ function handOverInput(hasOwnWindow: boolean, page: Window = window): void {
 }
 
 /** Many an editor has a frame without an address, into which no script of ours comes. */
-function handOverBareFrames(hasOwnWindow: boolean, onFocus: (element: HTMLElement) => void): void {
+function handOverBareFrames(hasOwnWindow: boolean, followFocus: (page: Window) => void): void {
   const known = new WeakSet<Element>()
   let isLooking = false
 
@@ -101,7 +101,7 @@ function handOverBareFrames(hasOwnWindow: boolean, onFocus: (element: HTMLElemen
     if (!root || known.has(root)) return
     known.add(root)
     handOverInput(hasOwnWindow, contentWindow)
-    contentWindow.addEventListener('focusin', ({ target }) => onFocus(target as HTMLElement))
+    followFocus(contentWindow)
     if (contentDocument.hasFocus()) tell('page.focus', true)
   }
 
