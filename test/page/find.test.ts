@@ -92,7 +92,8 @@ before(async () => {
     first: 'needle 1',
     outer: '<iframe src="deep"></iframe><p>needle 4',
     deep: 'needle 3',
-    link: '<input autofocus><a href="#there">needle</a><p>thread<script>onkeyup = event => { last = event.key }</script>',
+    link: `<input autofocus><a href="#there">needle</a><p>thread<textarea>word</textarea><script>
+      onkeyup = event => { last = event.key }</script>`,
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
   browser = await startBrowser()
@@ -206,6 +207,23 @@ test('after Escape the keys are for what was found, and no more for the field be
   const page = await browser.findPage('/link', `document.hasFocus() && String(getSelection()) === 'thread'`)
   browser.type('x')
   await page.until(`last === 'x' && document.querySelector('input').value === ''`)
+
+  await find('link', 'word')
+  await counts('1 of 1')
+  browser.press('Escape')
+  await page.until(`document.hasFocus() && document.activeElement.matches('textarea')`)
+  browser.type('x')
+  await page.until(`document.querySelector('textarea').value === 'x'`)
+
+  await find('link', 'word')
+  await counts('1 of 1')
+  await page.click('input')
+  browser.type('be')
+  await page.until(`document.querySelector('input').value === 'be'`)
+  browser.press('Escape')
+  await page.until(`!CSS.highlights.has('corvella-find')`)
+  browser.type('fore')
+  await page.until(`document.querySelector('input').value === 'before'`)
 
   await find('link', 'needle')
   await counts('1 of 1')

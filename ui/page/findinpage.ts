@@ -18,12 +18,15 @@ let activeTab: string | null = null
 let isPrivate = false
 /** Of the page that is searched. The tab's record may name the next one already. */
 let address: string | undefined
+/** The user has left the bar for the page, and stays at their place there. */
+let isInPage = false
 
 /** Closes the bar and leaves the keyboard where it is. */
 function close(action: StopFindAction): void {
   container.hidden = true
   if (activeTab === null) return
-  webviews.call(activeTab, 'stopFindInPage', action)
+  const end = isInPage && action === 'keepSelection' ? 'clearSelection' : action
+  webviews.call(activeTab, 'stopFindInPage', end)
   if (PDFViewer.isPDFViewer(activeTab)) PDFViewer.endFindInPage(activeTab)
   activeTab = null
 }
@@ -79,6 +82,12 @@ export const findinpage = {
 
   initialize(): void {
     input.addEventListener('input', search)
+    input.addEventListener('focus', () => {
+      isInPage = false
+    })
+    webviews.bindEvent('focus', tabId => {
+      isInPage ||= tabId === activeTab
+    })
     input.addEventListener('keydown', event => {
       if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) step(!event.shiftKey)
     })

@@ -1,4 +1,5 @@
 import { TEXT_MOVED } from '../../../messages/viewers.ts'
+import { isTabStop } from '../../shared/tabStop.ts'
 import { SEARCH_ENDED } from '../wire.ts'
 import { type FramePlace, findMatches, type Match, numberIn, type Piece } from './matches.ts'
 import { firstOnScreen, holdersOf, rangeOf, reveal } from './reveal.ts'
@@ -62,6 +63,11 @@ function select(match: Match): void {
     first.node.setSelectionRange(first.from, first.to)
 }
 
+function takesFocus(element: Element): boolean {
+  if (element instanceof HTMLElement) element.focus({ preventScroll: true })
+  return (element.getRootNode() as Document | ShadowRoot).activeElement === element
+}
+
 const find: FrameFind = {
   search(text) {
     if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet)
@@ -102,13 +108,12 @@ const find: FrameFind = {
     document.adoptedStyleSheets = document.adoptedStyleSheets.filter(each => each !== sheet)
     if (!found || action === 'clearSelection') return
     const holders = holdersOf(found[0])
-    const link = holders.find(holder => holder.matches('a[href]'))
-    const { activeElement } = document
-    if (link instanceof HTMLElement) link.focus({ preventScroll: true })
-    // A field without the selection would get the keys and write none.
-    else if (activeElement instanceof HTMLElement && !holders.includes(activeElement)) activeElement.blur()
+    // The keys are for the link, field or editor that holds it. A field without the selection would write none.
+    if (!holders.filter(isTabStop).some(takesFocus) && document.activeElement instanceof HTMLElement)
+      document.activeElement.blur()
     select(found)
     holders[0]?.dispatchEvent(new Event(SEARCH_ENDED, { bubbles: true, composed: true }))
+    const link = holders.find(holder => holder.matches('a[href]'))
     if (action === 'activateSelection' && link instanceof HTMLElement) link.click()
   },
 }

@@ -1,4 +1,5 @@
 import { SEARCH_ENDED } from '../../../inPage/wire.ts'
+import { isTabStop } from '../../../shared/tabStop.ts'
 import { globals, handle } from '../line.ts'
 
 const WANTED = 'corvellaWanted'
@@ -32,9 +33,8 @@ const elementsIn = (container: ParentNode): HTMLElement[] =>
     element.shadowRoot ? [element, ...elementsIn(element.shadowRoot)] : element,
   )
 
-/** Where Tab may stop: at no dialog itself. The engine refuses the focus to what else is none. */
-const tabStops = (container: Element) =>
-  elementsIn(container).filter(element => !element.matches('[tabindex^="-"], dialog'))
+/** Where Tab may stop. The engine refuses the focus to what else is none. */
+const tabStops = (container: Element) => elementsIn(container).filter(isTabStop)
 
 /** The web component or frame that it is in. */
 function hostOf(element: Element): Element | null {
@@ -211,12 +211,10 @@ export function waitForKeyboard(): (bareFrame: Window) => void {
   }
   followFocus(window)
 
-  // The user is left in the link that was found, in the field where they were if it was found there, or in none.
+  // The user is left in the link, field or editor that holds what was found, or in none.
   addEventListener(SEARCH_ENDED, event => {
-    const holders = event.composedPath() as HTMLElement[]
-    wanted.elements = holders.filter(
-      holder => holder instanceof HTMLAnchorElement || wanted.elements.includes(holder),
-    )
+    const holders = event.composedPath().filter(holder => holder instanceof HTMLElement)
+    wanted.elements = holders.filter(isTabStop)
   })
 
   // A tab without the keyboard still knows which element has the focus, and the dialogs of libraries go by that.
