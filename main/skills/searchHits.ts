@@ -86,9 +86,10 @@ const isFirstIn = ({ row }: StepTarget, value: string) => row?.split('\n')[0] ==
 
 /** What the texts near a row say beside the value that it begins with. */
 const withoutFirst = (about: readonly string[][], value: string) =>
-  about
-    .slice(0, WHOLE_PAGE)
-    .map(lines => lines.filter((_line, at) => at !== lines.indexOf(value.toLowerCase())))
+  about.slice(0, WHOLE_PAGE).map(lines => {
+    const first = lines.indexOf(value.toLowerCase())
+    return lines.filter((_line, at) => at !== first)
+  })
 
 /** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */
 const isLookup = (step: SkillStep, value: string) =>
