@@ -2,11 +2,11 @@ import { fromAnyWindow, fromContent, fromWindow, type Outcome } from './define.t
 import type { ContextMenuFacts } from './tabs/pageEvents.ts'
 
 /** For every frame of a window that shows an extension's page: its APIs work, and it can take neither window nor keyboard. */
-export const EXTENSION_FRAME = {
+export const extensionFrame = (readsClipboard: boolean) => ({
   sandbox: 'allow-scripts allow-same-origin allow-forms allow-modals allow-downloads',
-  // It has the keyboard only once the window gives it. Nobody would be asked before it read the clipboard.
-  allow: "focus-without-user-activation 'none'; clipboard-write",
-}
+  // It has the keyboard only once the window gives it. Nobody is asked about the clipboard: its permissions decide.
+  allow: `focus-without-user-activation 'none'; clipboard-write${readsClipboard ? '; clipboard-read' : ''}`,
+})
 
 export const STORE_URL = 'https://chromewebstore.google.com'
 /** The second is the older one. */
@@ -168,7 +168,13 @@ export interface ExtensionNotices {
   'extensions:changed': undefined
   'extensions:autoReloaded': { id: string; name: string; ok: boolean; error?: string }
   /** Without an anchor it hangs in the window's corner. */
-  'extensions:openPopup': { name: string; title: string; url: string; anchor?: Anchor }
+  'extensions:openPopup': {
+    name: string
+    title: string
+    url: string
+    readsClipboard: boolean
+    anchor?: Anchor
+  }
   'extensions:sizePopup': { name: string; width: number; height: number }
   'extensions:closePopup': string
   /** Nobody waits for the answer to this question any more. */

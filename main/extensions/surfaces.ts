@@ -19,6 +19,7 @@ import { afterLastWindow } from '../startup/quit.ts'
 import { asRecord } from '../util/json.ts'
 import { openTabInWindow } from '../windows/createWindow.ts'
 import { windows } from '../windows/windows.ts'
+import { hasPermission } from './api/access.ts'
 import type { Methods } from './api/caller.ts'
 import { selectedTab } from './api/tabList.ts'
 import { type Extension, extensions, loadedExtension, perExtension } from './extension.ts'
@@ -80,6 +81,8 @@ function add(name: string, surface: Surface): () => void {
   }
 }
 
+const readsClipboard = (ext: Extension) => hasPermission(ext, 'clipboardRead')
+
 export const rememberAnchor = (id: string, anchor: Anchor): void => void anchors.set(id, anchor)
 
 export function popupClosed(name: string): void {
@@ -116,7 +119,13 @@ export async function openPopup(win: NativeWindow, ext: Extension, path: string)
     }
     const forget = add(name, surface)
     popup = { name, surface }
-    win.send('extensions:openPopup', { name, url, title: ext.name, anchor: anchors.get(ext.id) })
+    win.send('extensions:openPopup', {
+      name,
+      title: ext.name,
+      url,
+      readsClipboard: readsClipboard(ext),
+      anchor: anchors.get(ext.id),
+    })
   } catch (error) {
     addError(ext.id, `The popup could not load: ${(error as Error).message}`, 'popup')
   }
@@ -196,7 +205,7 @@ export function showInTab(page: PageView, standIn: FrameDocument): void {
   const name = randomUUID()
   const { window } = page.live.guest
   const isReady = Promise.all([engine.contexts.serveFramesOf(window), ext.hearsPages()])
-  const cover = coverStandIn(page, standIn, isReady, name)
+  const cover = coverStandIn(page, standIn, isReady, { name, readsClipboard: readsClipboard(ext) })
   const forget = add(name, {
     kind: 'tab',
     ext,

@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import { WORLD } from '../inPage/wire.ts'
+import type { CoverPage } from '../inWindow/guestWire.ts'
 import type { FrameDocument, ScriptedDocument } from '../pages/frames.ts'
 import type { PageView } from '../pages/pageView.ts'
 import type { Session } from '../protocol/session.ts'
@@ -13,18 +14,18 @@ export interface Cover {
   remove(): void
 }
 
-/** The page is loaded once `isReady` settles. `name` is what it will give as its place. */
+/** The page is loaded once `isReady` settles. */
 export function coverStandIn(
   page: PageView,
   standIn: FrameDocument,
   isReady: Promise<unknown>,
-  name: string,
+  shown: Omit<CoverPage, 'url'>,
 ): Cover {
   const { guest, frames } = page.live!
   let isRemoved = false
   const inStandIn = (code: string) => void frames.evaluate(standIn, code).catch(() => {})
   isReady.then(
-    () => (isRemoved ? undefined : guest.command('cover', { url: standIn.url, name })),
+    () => (isRemoved ? undefined : guest.command('cover', { url: standIn.url, ...shown })),
     () => {},
   )
   return {

@@ -1,5 +1,6 @@
-import { EXTENSION_FRAME } from '../../messages/extensions.ts'
+import { extensionFrame } from '../../messages/extensions.ts'
 import { isGuest } from './controlledFrame.ts'
+import type { CoverPage } from './guestWire.ts'
 import { FOCUS_SETTLES } from './lateFocus.ts'
 
 /** A frame that lies on a guest and goes where it goes. */
@@ -16,12 +17,12 @@ const PLACE = ['left', 'top', 'width', 'height'] as const
 /** `refuseQuestions` ends what the page asks, which the engine shows on top of the whole window. */
 export function coverGuest(
   guest: HTMLElement,
-  page: { url: string; name: string },
+  page: CoverPage,
   refuseQuestions: () => Promise<void>,
   zoom: () => number,
 ): Cover {
   const frame = document.createElement('iframe')
-  Object.assign(frame, { ...EXTENSION_FRAME, name: page.name, src: page.url })
+  Object.assign(frame, { ...extensionFrame(page.readsClipboard), name: page.name, src: page.url })
   // The page comes in a process of its own, to which the keyboard does not follow.
   frame.addEventListener('load', () => {
     if (document.activeElement !== frame) return

@@ -1,6 +1,7 @@
 import { ENGINE_ORIGIN, ENGINE_PDF_VIEWER } from '../shared/origin.ts'
 import { type ControlledFrame, GUEST_TAG, type GuestElementEvents } from './controlledFrame.ts'
 import { type Cover, coverGuest } from './cover.ts'
+import type { CoverPage } from './guestWire.ts'
 import { unlockPointer } from './pointerLock.ts'
 import { blockScripts } from './scriptBlock.ts'
 import type { Rectangle } from './wire.ts'
@@ -180,10 +181,7 @@ export class GuestElement {
     this.cover?.follow()
   }
 
-  setCover(
-    page: { url: string; name: string } | null | undefined,
-    refuseQuestions: () => Promise<void>,
-  ): void {
+  setCover(page: CoverPage | null | undefined, refuseQuestions: () => Promise<void>): void {
     this.cover?.remove()
     this.cover = page ? coverGuest(this.element, page, refuseQuestions, () => this.#zoom) : undefined
   }

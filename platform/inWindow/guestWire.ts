@@ -35,6 +35,14 @@ export type GuestQuestion =
   | { kind: 'permission'; permission: string; url: string }
   | { kind: 'newWindow'; url: string; disposition: string; width: number; height: number }
 
+/** A page of an extension that lies over a guest. */
+export interface CoverPage {
+  url: string
+  /** What it will give as its place. */
+  name: string
+  readsClipboard: boolean
+}
+
 /** What the main process does with one guest element. Each goes by an id that no page can guess. */
 export interface ElementCommands {
   /** The page has a last moment, in which nobody sees or hears it and no question of it is passed on. */
@@ -76,7 +84,7 @@ export interface ElementCommands {
   unlockPointer(id: string): void
 
   /** Lays a frame with this page over the guest, in place of the last; without one the guest is bare again. */
-  cover(id: string, page?: { url: string; name: string } | null): void
+  cover(id: string, page?: CoverPage | null): void
 
   reload(id: string): void
   stop(id: string): void

@@ -39,7 +39,7 @@ const CONTENT = `const shared = 'declared'
 
 const PERMISSIONS = [
   ...['tabs', 'webNavigation', 'scripting', 'cookies', 'storage', 'activeTab', 'offscreen'],
-  ...['webRequest', 'webRequestBlocking', 'webRequestAuthProvider'],
+  ...['webRequest', 'webRequestBlocking', 'webRequestAuthProvider', 'clipboardRead'],
 ]
 
 const mighty = writeExtension(
@@ -76,7 +76,7 @@ const mighty = writeExtension(
 const meek = writeExtension(
   'Meek',
   { permissions: ['scripting', 'cookies', 'webNavigation', 'webRequest'] },
-  { 'worker.js': LISTEN },
+  { 'worker.js': LISTEN, 'unseen.html': '<!doctype html>' },
 )
 
 let web: Web
@@ -218,6 +218,37 @@ test("a site's own worker runs, and a window that a page opens gets the content 
   assert.ok((await heardBy(worker)).includes(`request ${web.at('opened')}`))
   await run(`chrome.tabs.remove(${SHOWN}.id)`)
   await showsTabs(browser, '[first]')
+})
+
+test('an extension reads the clipboard in its popup and its tab only with the permission for it', async () => {
+  await browser.evaluate(`navigator.clipboard.writeText('word')`)
+  for (const [extension, expected] of [
+    [mighty, ['word', true]],
+    [meek, ['NotAllowedError', false]],
+  ] as const) {
+    const own = await workerOf(browser, extension)
+    const reads = async (place: string) => {
+      const page = await browser.findInExtension(`${extension.id}/unseen.html?${place}`)
+      await page.until('document.hasFocus()')
+      return run(
+        `{
+          document.designMode = 'on'
+          const text = await navigator.clipboard.readText().catch(error => error.name)
+          return [text, document.execCommand('paste')]
+        }`,
+        page,
+      )
+    }
+    await run(`chrome.action.setPopup({ popup: 'unseen.html?popup' })`, own)
+    await run('chrome.action.openPopup()', own)
+    assert.deepEqual(await reads('popup'), expected)
+    browser.press('Escape')
+    await run(`chrome.action.setPopup({ popup: '' })`, own)
+    const { id } = await run<{ id: number }>(`chrome.tabs.create({ url: 'unseen.html?tab' })`, own)
+    assert.deepEqual(await reads('tab'), expected)
+    await run(`chrome.tabs.remove(${id})`, own)
+    await showsTabs(browser, '[first]')
+  }
 })
 
 test('an extension opens, lists, updates and closes tabs, and hears of it in order', async () => {

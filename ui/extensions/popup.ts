@@ -1,4 +1,4 @@
-import { type Anchor, EXTENSION_FRAME, type ExtensionNotices } from '../../messages/extensions.ts'
+import { type Anchor, type ExtensionNotices, extensionFrame } from '../../messages/extensions.ts'
 import { make } from '../elements/make.ts'
 import { tasks } from '../tabState/tabState.ts'
 import { swallow } from '../util/debug.ts'
@@ -101,10 +101,10 @@ function place(wanted: { width: number; height: number }): void {
   takeKeyboard(frame)
 }
 
-function open({ name, title, url, anchor }: ExtensionNotices['extensions:openPopup']): void {
+function open({ name, title, url, readsClipboard, anchor }: ExtensionNotices['extensions:openPopup']): void {
   close()
   const frame = Object.assign(make('iframe', 'ext-popup'), {
-    ...EXTENSION_FRAME,
+    ...extensionFrame(readsClipboard),
     name,
     title,
     src: url,
