@@ -10,7 +10,7 @@ let browser: Browser
 
 before(async () => {
   web = await openProxiedWeb({
-    'a.example/first': '<title>First</title>',
+    'a.example/first': '<title>First</title>First',
     'a.example/framed': '<title>Framed</title><iframe src="/frame"></iframe>',
     'a.example/frame': `<script>close(); top.postMessage('close-window', '*')</script>`,
     'a.example/news': `<script>onmessage = ({ data }) => { found = data }</script>

@@ -30,7 +30,7 @@ const pages = {
     frames[0].document
     frames[0].addEventListener('load', write)
   </script>`,
-  drawing: `<p ${FILLING}><script>onpointerdown = () => { onbeforeunload = event => event.preventDefault() }</script>`,
+  drawing: `<p ${FILLING}>Draw<script>onpointerdown = () => { onbeforeunload = event => event.preventDefault() }</script>`,
   order: '<form method="post" action="receipt"><button>Pay</button></form>',
 }
 

@@ -22,7 +22,7 @@ const NEAR = 4
 const isNear = (origin: 'client' | 'screen', { x, y }: Point) =>
   `Math.hypot(event.${origin}X - ${x}, event.${origin}Y - ${y}) <= ${NEAR}`
 
-/** Until then the engine drops clicks, though the page has felt the pointer. */
+/** Until then the engine drops clicks, though the page has felt the pointer. One that shows nothing never is. */
 const IS_PAINTED = `performance.getEntriesByType('paint').length > 0`
 
 const next = (type: string, isWanted = 'true') => `new Promise(resolve => {
