@@ -53,6 +53,7 @@ const offerLogins = (field: HTMLInputElement, logins: Login[]) =>
 const getFieldsInUse = () => getLoginFields(document.activeElement)
 
 function requestAutofill(): void {
+  takeBackUnasked()
   const username = getFieldsInUse()?.username.value ?? getPasswordStep()?.username
   if (username !== undefined) corvellaPage.send('password-autofill', { auto: false, username })
   else corvellaPage.send('password-form-missing')
@@ -60,6 +61,20 @@ function requestAutofill(): void {
 
 const loginsOf = (name: string, logins: Login[]) =>
   logins.filter(({ username }) => username.toLowerCase() === name.toLowerCase())
+
+/** What was filled in before anybody asked for it. */
+let unasked: { fields: LoginFields; login: Login } | undefined
+
+/** Whoever types another name may be adding an account or a server, and would send it this one's password unseen. */
+function takeBackUnasked(): void {
+  if (!unasked) return
+  const { fields, login } = unasked
+  const { username, password } = fields
+  const isNamed = isTyped(username) && username.value !== '' && login.username !== ''
+  if (!isNamed || loginsOf(username.value, [login]).length > 0 || confirmsChange(fields)) return
+  unasked = undefined
+  if (password.value === login.password) enter(password, '')
+}
 
 /** A name that the page has set for good is not for us to change, nor to be sent with another's password. */
 function fitting({ username }: LoginFields, logins: Login[]): Login[] {
@@ -74,8 +89,10 @@ function fillUnasked(found: Login[]): void {
   const [first] = logins
   if (!first || !fields || fields.password.value !== '') return
   const { value } = fields.username
-  if (logins.length === 1 && (!value || value === first.username)) fillCredentials(fields, first)
-  else offerLogins(fields.username, logins)
+  if (logins.length === 1 && (!value || value === first.username)) {
+    fillCredentials(fields, first)
+    unasked = { fields, login: first }
+  } else offerLogins(fields.username, logins)
 }
 
 function fillStep(found: Login[]): void {
@@ -138,6 +155,7 @@ export function passwordFill(): void {
     if (auto) fillUnasked(credentials)
     else fillAsked(credentials)
   })
+  addEventListener('change', takeBackUnasked, true)
   listenForKeys()
   keepClicks()
   const stopWaiting = corvellaPage.on('password-autofill-enabled', () => {

@@ -273,6 +273,14 @@ test('scripts run in the page, but never beside a password', async () => {
   ])
 })
 
+test('a login that the browser has filled in by itself is taken back once another name is typed', async () => {
+  const { id } = await open('login')
+  await answers([
+    ['type_text', { id: id('User'), text: 'ben' }, /^Typed/],
+    ['fill_saved_login', {}, /^Nothing was filled/],
+  ])
+})
+
 test('a saved password stays unread when its form puts it into the address', async () => {
   const { id } = await open('sent')
   const address = `${site.address}/second?user=ada&code=REDACTED`

@@ -117,16 +117,30 @@ test('a login that is refused is not done, and none that has come in place of a 
   }
 })
 
-test('a replay signs in as nobody else than the one whose name it has typed', async () => {
+test('a replay sends the saved password beside no other name than its own, unless it confirms a change', async () => {
   await browser.until(`!${IS_RUNNING}`)
-  const steps = [
-    { t: 'navigate', url: `${shop.address}/club` },
-    { t: 'type', el: { tag: 'input', name: 'user' }, value: 'ben' },
-    { t: 'login' },
-    { t: 'click', el: { tag: 'button', text: 'Sign in' } },
-  ]
-  assert.deepEqual(await runOnce(steps), { ok: true, finished: false })
-  assert.deepEqual(shop.requests, ['GET /club'])
+  const cases = [
+    ['/club', 'ben', []],
+    ['/account', 'ben', []],
+    ['/account', 'Ada', ['POST /pay user=ada&secret=hunter22']],
+    ['/rename', 'ben', ['POST /order user=ben&secret=hunter22']],
+  ] as const
+  for (const [path, value, sent] of cases) {
+    const steps = [
+      { t: 'navigate', url: `${shop.address}${path}` },
+      { t: 'type', el: { tag: 'input', name: 'user' }, value },
+      { t: 'login' },
+      { t: 'click', el: { tag: 'button', text: 'Sign in' } },
+    ]
+    assert.deepEqual(await runOnce(steps), { ok: true, finished: sent.length > 0 })
+    assert.deepEqual(shop.requests, [`GET ${path}`, ...sent])
+  }
+  const page = await visit(browser, `${shop.address}/account`)
+  await holds(page, 'ada', 'hunter22')
+  await page.click('[name="user"]')
+  browser.press('ctrl+a')
+  browser.type('ben\t')
+  await holds(page, 'ben', '')
 })
 
 test('what was typed before a login is left, and so saved, before it is filled in', async () => {
