@@ -92,7 +92,10 @@ function fillUnasked(found: Login[]): void {
   if (logins.length === 1 && (!value || value === first.username)) {
     fillCredentials(fields, first)
     unasked = { fields, login: first }
-  } else offerLogins(fields.username, logins)
+    return
+  }
+  // Its list would lie over the password that is to confirm a new name.
+  if (!confirmsChange(fields)) offerLogins(fields.username, logins)
 }
 
 function fillStep(found: Login[]): void {

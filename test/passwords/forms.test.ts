@@ -7,6 +7,7 @@ import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import {
   FIELDS,
+  focusField,
   holds,
   keyTurnsRed,
   LIST,
@@ -668,6 +669,20 @@ test('the key fills in the old password, not a new one, and leaves another name 
   await signIn.until(takesClicks(LIST))
   browser.press('Down', 'Return')
   await holds(signIn, 'ada', 'adas')
+})
+
+test('no list of saved names covers the password that is to confirm a new one', async () => {
+  const login = { domain: 'two.localhost', password: 'same' }
+  for (const username of ['ada', 'adam'])
+    await invoke(browser, 'credentialStoreSetPassword', { ...login, username })
+  const page = await visit(browser, address('two', 'for a new name'))
+  await focusField(page, '[name="email"]')
+  browser.press('ctrl+a')
+  browser.type('ad')
+  await holds(page, 'ad', '')
+  await page.click('[name="old"]')
+  browser.type('same')
+  await holds(page, 'ad', 'same')
 })
 
 test('a password is not filled in beside the fixed name of another account', async () => {
