@@ -24,8 +24,9 @@ const CODE_WORDS =
 
 /** Also in the other languages that many sites are written in. */
 const PASSWORD_WORDS = /pass|pw|mdp|kennwort|senha|contrase|clave|wachtwoord/
-/** Not news, renewals, an innovation or a password for Nova. */
-const NEW_WORDS = /new(?!s|al)|neu|nieuw|nouveau|nuev|nuov|(?<!in|for )nov[ao]/
+/** Not news, renewals, cookies, an innovation, nor a password for Nova or for the account that is "gewählt". */
+const NEW_WORDS =
+  /new(?!s|al)|neu|nieuw|nouveau|nuev|nuov|(?<!in|for )nov[ao]|choose|wähl(?!t)|(?<!coo)kies|choisi|elige|elija|scegli|escolh/
 const AGAIN_WORDS =
   /confirm|conferm|re.?type|re.?enter|repeat|rep[ei]t|répét|ripet|again|verif|once more|wiederhol|best(?:ä|ae)tig|erneut|ressaisi|herhaal|bevestig|opnieuw/
 
@@ -35,7 +36,9 @@ const checkAttributes = (input: Element, words: RegExp, attributes = NAMING_ATTR
 /** In what the user reads there. */
 const isLabelled = (input: HTMLInputElement, words: RegExp): boolean =>
   checkAttributes(input, words, SHOWN_ATTRIBUTES) ||
-  [...(input.labels ?? [])].some(label => words.test(label.textContent.trim().toLowerCase()))
+  [...(input.labels ?? []), ...(input.ariaLabelledByElements ?? [])].some(label =>
+    words.test(label.textContent.trim().toLowerCase()),
+  )
 
 /** Many a library gives its fields no name that means anything, but a label. */
 const isCalled = (input: HTMLInputElement, words: RegExp): boolean =>

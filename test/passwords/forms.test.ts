@@ -214,6 +214,10 @@ const PAGES: Record<string, string> = {
   'for a new name': inForm(
     `<input type="email" name="email" value="lovelace"><label>Current password <input type="password" name="old"></label>`,
   ),
+  'for a new name, below a heading': inForm(
+    `<input type="email" name="email" value="lovelace"><h5 id="title">Current password</h5>
+      <input type="password" name="old" aria-labelledby="title">`,
+  ),
   'for a new name or password': inForm(
     `<input type="email" name="email"><input type="password" name="old">${RESET}`,
   ),
@@ -245,12 +249,15 @@ const PAGES: Record<string, string> = {
   'for an address, with a password last': inForm(
     `<input type="email" name="email" value="ada">${confirmedBy('Password')}`,
   ),
+  'for an address, with a chosen one first': inForm(
+    `<input type="email" name="email" value="ada">${confirmedBy('Password').replace('New', 'Choose a')}`,
+  ),
   'for a hidden name': inForm(`<input type="hidden" name="username" value="ada">${CHANGE_ALONE}`),
   reset: inForm(RESET),
   'below a reset': inForm(RESET_OF_ADA) + inForm(SIGN_IN),
   'with a passcode': inForm(`${SIGN_IN}<input type="password" name="passcode">`),
   'for news and renewals': inForm(
-    `<input name="email"><label>Password for Nova Innovation
+    `<input name="email"><label>Password for Nova Innovation, which sets cookies
       <input type="password" name="news-password" id="renewals_pass"></label>`,
   ),
   'for Nova, as a mark tells': inForm(
@@ -618,9 +625,11 @@ test('the key fills in the old password, not a new one, and leaves another name 
     ['for a new address', 'ada@new.example', ['ada@new.example', 'adas']],
     ['for an address, with the old one last', 'ada@new.example', ['ada@new.example', '', '', 'adas']],
     ['for an address, with a password last', 'ada@new.example', ['ada@new.example', '', '', 'adas']],
+    ['for an address, with a chosen one first', 'ada@new.example', ['ada@new.example', '', '', 'adas']],
     ['for a hidden name', '', ['ada', 'adas', '', '']],
     ["Ad's profile", '', ['Ad', 'adas', '', '']],
     ['for a new name', 'ad', ['ad', 'adas']],
+    ['for a new name, below a heading', 'ad', ['ad', 'adas']],
     ['for a new name or password', 'ad', ['ad', 'adas', '', '']],
     ['for signing in or up, in one form', 'ad', ['ada', 'adas', '', '', '']],
   ]
