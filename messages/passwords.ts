@@ -9,6 +9,8 @@ export interface Login {
 export interface SentLogin {
   /** None where the page shows none: it is then that of the saved login whose password was replaced. */
   username?: string | undefined
+  /** A profile shows the address beside the name that it has set for good: the account may be saved by either. */
+  otherName?: string | undefined
   password: string
   /** The password until then, where the user has typed it to change it. */
   replaced?: string | undefined

@@ -65,10 +65,13 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLo
     field?.value ?? getNameSentWith(password, beside) ?? (isAskedForName ? undefined : getNameOfStepBefore())
   // A name that stands in the form may be that of a person. One that the user has typed may be that of a new account.
   const isSureName = field ? isSurelyUsername(field) : username !== undefined
+  const isOther = (input: HTMLInputElement) => input !== field && isFilled(input) && isSurelyUsername(input)
+  const otherName = field?.matches(':read-only') ? usernameOf(password, isOther)?.value : undefined
   const change = field && isTyped(field) ? undefined : readChange(password, entered, isSureName)
   if (!username && !change && !isGenerated(password)) return undefined
   return {
     username: username || (isGenerated(password) ? '' : undefined),
+    otherName,
     password: textOf(password),
     ...change,
     isSureName,

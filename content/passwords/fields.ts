@@ -263,8 +263,8 @@ export function getLastingPassword(passwords: readonly HTMLInputElement[]): HTML
 }
 
 /**
- * Whether it may be that of whoever sets the new one for another account: it stands behind that, or is called "your
- * password" where the page names an account.
+ * Whether it may be that of whoever sets the new one for another account: it is not called the old one, and the page
+ * names an account or asks for it last.
  */
 export const mayOnlyConfirm = (
   replaced: HTMLInputElement,
@@ -272,8 +272,7 @@ export const mayOnlyConfirm = (
   isNamed: boolean,
 ): boolean =>
   !isCalledOld(replaced) &&
-  ((isNamed && isCalled(replaced, /your/)) ||
-    (password.compareDocumentPosition(replaced) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0)
+  (isNamed || (password.compareDocumentPosition(replaced) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0)
 
 /** What a new password takes the place of. Forms for a new PIN or another secret ask for the password too. */
 export function getReplaced(

@@ -176,9 +176,16 @@ function spellingOf(name: string, saved: readonly Login[]): string {
   return names.includes(name) ? name : (names.find(isSame) ?? name)
 }
 
-/** The page may show the address of an account that is saved by its name. But none has two names. */
-const isOtherAccount = (named: string | undefined, saved: string) =>
-  named !== undefined && named.includes('@') === saved.includes('@')
+const isNameIn = (address: string, name: string) => address.toLowerCase().startsWith(`${name.toLowerCase()}@`)
+
+/**
+ * The page may show the address of an account that is saved by its name. But none has two names, and whoever sets the
+ * password of another account may have to enter their own.
+ */
+const isOtherAccount = (named: string, saved: string, mayOnlyConfirm: boolean) =>
+  !isNameIn(named, saved) &&
+  !isNameIn(saved, named) &&
+  (mayOnlyConfirm || named.includes('@') === saved.includes('@'))
 
 /** A page sees from the save bar whether it has guessed a password. By their sites, those that were wrong. */
 type Misses = Map<string, Set<string>>
@@ -209,7 +216,8 @@ function findChanged(site: string, replaced: string, saved: readonly Login[]): s
 export async function handleReportedLogin(data: unknown, sender: FrameSender): Promise<void> {
   const asker = askerOf(sender)
   if (!asker || !isRecord(data) || activeManagerName() !== BUILT_IN) return
-  const { username: shown, password, replaced, mayOnlyConfirm, isSureName } = data
+  const { username: shown, otherName, password, replaced } = data
+  const mayOnlyConfirm = data.mayOnlyConfirm === true
   const domain = asker.place
   if (typeof password !== 'string') return
   if (neverSaveDomains(settings.get('passwordsNeverSaveDomains')).includes(domain)) return
@@ -218,18 +226,19 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
     // keep silent about it would tell a page, which the bar pushes down, and a passer-by that they have guessed right.
     const unlocked = await getLogins(await loadManager(BUILT_IN), asker)
     const saved = unlocked ?? []
-    const named = typeof shown === 'string' ? spellingOf(shown, saved) : undefined
+    const names = [shown, otherName]
+      .filter(name => typeof name === 'string')
+      .map(name => spellingOf(name, saved))
+    const savedName = names.find(name => saved.some(login => login.username === name))
+    const named = savedName ?? names[0]
+    const sureName = data.isSureName === true ? named : undefined
     const isChange = typeof replaced === 'string'
-    const isKnown = saved.some(login => login.username === named)
-    const owner = isChange && !isKnown ? findChanged(domain, replaced, saved) : undefined
-    // Whoever sets the password of another account may have to enter their own.
+    const owner = isChange && savedName === undefined ? findChanged(domain, replaced, saved) : undefined
     const isForOther =
-      owner !== undefined && isSureName === true && (mayOnlyConfirm === true || isOtherAccount(named, owner))
+      owner !== undefined && sureName !== undefined && isOtherAccount(sureName, owner, mayOnlyConfirm)
     const changed = isForOther ? undefined : owner
     // Whose password it was can't be looked up, or isn't sure: the user knows.
-    const isOpen = unlocked
-      ? changed !== undefined && mayOnlyConfirm === true
-      : isChange && isSureName !== true
+    const isOpen = sureName === undefined && (unlocked ? changed !== undefined && mayOnlyConfirm : isChange)
     const username = isOpen ? '' : (changed ?? named)
     if (username === undefined) return
     const known = saved.filter(login => login.username === username)

@@ -123,6 +123,8 @@ const FOR_ANOTHER = CHANGE_ALONE.replace('Current', 'Your own')
 /** The tabulator goes from the last field to the first. */
 const confirmedBy = (label: string) =>
   `${RESET}<label>${label} <input type="password" name="last" tabindex="1"></label>`
+const confirmedFirst = (label: string) =>
+  `<label>${label} <input type="password" name="last"></label>${RESET}`
 const RESET_OF_ADA = `<input type="email" name="of" value="ada" readonly>
   <label>New password <input type="password" name="first"></label>`
 
@@ -230,8 +232,17 @@ const PAGES: Record<string, string> = {
   "for another's account": inForm(FOR_ANOTHER),
   "for dora's account": inForm(`<input name="username" value="dora" readonly>${CHANGE_ALONE}`),
   "for eve's address, with the user's password first": inForm(
-    `<input type="email" name="email" value="eve@a.example" readonly>
-      <label>Your password <input type="password" name="last"></label>${RESET}`,
+    `<input type="email" name="email" value="eve@a.example" readonly>${confirmedFirst('Your password')}`,
+  ),
+  "for eve's address, with an administrator's password first": inForm(
+    `<input type="email" name="email" value="eve@a.example" readonly>${confirmedFirst('Administrator password')}`,
+  ),
+  "for finn, with the user's password first": inForm(
+    `<input name="username" value="finn" readonly>${confirmedFirst('Your password')}`,
+  ),
+  "for finn's nickname and address": inForm(
+    `<input name="username" value="finnegan" disabled><input type="email" name="email" value="finn@a.example">
+      ${CHANGE_ALONE}`,
   ),
   "for eve's address, with the user's password last": inForm(
     `<input type="email" name="email" value="eve@a.example" readonly>${confirmedBy('Your password')}`,
@@ -515,7 +526,8 @@ test('a saved login goes into the form for signing in', async () => {
 })
 
 test('a password that is changed belongs to the one login that had it, unless another is named', async () => {
-  for (const [username, password] of Object.entries({ ada: 'adas', bob: 'shared', carl: 'shared' }))
+  const saved = { ada: 'adas', bob: 'shared', carl: 'shared', 'finn@a.example': 'finns' }
+  for (const [username, password] of Object.entries(saved))
     await invoke(browser, 'credentialStoreSetPassword', { domain: 'changed.localhost', username, password })
   const cases: [form: string, old: string, offered: string[] | null][] = [
     ['nameless', 'shared', null],
@@ -529,6 +541,9 @@ test('a password that is changed belongs to the one login that had it, unless an
     ['for whose account only a title says', 'adas', ['', 'afterwards']],
     ["for eve's address, with the user's password first", 'adas', ['eve@a.example', 'afterwards']],
     ["for eve's address, with the user's password last", 'adas', ['eve@a.example', 'afterwards']],
+    ["for eve's address, with an administrator's password first", 'adas', ['eve@a.example', 'afterwards']],
+    ["for finn, with the user's password first", 'finns', ['finn@a.example', 'afterwards']],
+    ["for finn's nickname and address", 'unknown', ['finn@a.example', 'afterwards']],
     ['German, nameless', 'adas', ['ada', 'afterwards']],
     ['profile', 'unknown', ['Ada Lovelace', 'afterwards']],
     ["for the account of ada's address", 'adas', ['ada', 'afterwards']],
