@@ -21,6 +21,13 @@ test('what a page says of a secret is left out, however it writes that', () => {
     // In the address of a link.
     ['Tulip&4000/0566 Zq', '/next?pw=Tulip%264000%2F0566+Zq&at=1', '/next?pw=…&at=1'],
     ["Tulip'4000/0566 Zq", "#k=Tulip'4000%2F0566%20Zq", '#k=…'],
+    ['Tulip&4000/0566 Zq', '/next?pw=Tulip%264000/0566%20Zq&at=1', '/next?pw=…&at=1'],
+    [
+      'Tulip&4000/0566 Zq',
+      '/in?next=%2F%3Fpw%3DTulip%25264000%252F0566%2BZq%26at%3D1',
+      '/in?next=%2F%3Fpw%3D…%26at%3D1',
+    ],
+    ['Grün%20-4000-Zß', '/?pw=Gr%C3%BCn%2520-4000-Z%c3%9F', '/?pw=…'],
   ]
   for (const [entered, text, kept] of cases) {
     const step: SkillStep = { t: 'click', el: { tag: 'button', text }, says: [text] }

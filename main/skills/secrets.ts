@@ -13,13 +13,21 @@ const NEW_KEY = /\b(?:[rs]k|gh[a-z]|glpat|xox[a-z]|whsec)[-_](?=[\w-]*\d)[\w-]{1
 /** Stands for a letter of a secret. No text has it. */
 const STRUCK = '\uFFFF'
 
-/** The letters and digits of a text alone, and where each of them stands. */
-function lettersIn(text: string): { letters: string; places: number[] } {
-  const found = [...text.matchAll(/[\p{L}\d]/gu)]
-  return {
-    letters: found.map(([letter]) => letter.toLowerCase()[0]).join(''),
-    places: found.map(({ index }) => index),
-  }
+/** A letter, or codes that stand for signs in an address. One within another has codes for its codes: "%2526". */
+const LETTER_OR_CODES = /(?:%(?:25)*[\da-f]{2})+|[\p{L}\d]/giu
+
+const decode = (codes: string) => Buffer.from(codes.replace(/%(?:25)*([\da-f]{2})/gi, '$1'), 'hex').toString()
+
+/** The letters and digits of a text alone, and where each of them begins and ends. */
+function lettersIn(text: string): { letters: string; places: { from: number; to: number }[] } {
+  const found = [...text.matchAll(LETTER_OR_CODES)].flatMap(({ 0: written, index }) => {
+    const letters = written.startsWith('%') ? (decode(written).match(/[\p{L}\d]/gu) ?? []) : [written]
+    return letters.map(letter => ({
+      letter: letter.toLowerCase()[0],
+      place: { from: index, to: index + written.length },
+    }))
+  })
+  return { letters: found.map(({ letter }) => letter).join(''), places: found.map(({ place }) => place) }
 }
 
 const lettersOf = (text: string) => lettersIn(text).letters
@@ -34,24 +42,23 @@ const isTelling = (secret: string) =>
  */
 function strike(text: string, secrets: readonly string[]): string {
   const { letters, places } = lettersIn(text)
-  const told = text.split('')
-  const isWord = (from: number, to: number) =>
-    places[from - 1] !== places[from]! - 1 &&
-    places[to + 1] !== places[to]! + 1 &&
-    !text.slice(places[from], places[to]).includes('\n')
+  let told = text
+  const isWord = (first: number, last: number) =>
+    places[first - 1]?.to !== places[first]!.from &&
+    places[last + 1]?.from !== places[last]!.to &&
+    !text.slice(places[first]!.from, places[last]!.to).includes('\n')
   for (const secret of secrets) {
     const sure = secret.slice(0, SURE_LENGTH)
     for (let at = letters.indexOf(sure); at >= 0; at = letters.indexOf(sure, at + 1)) {
       let end = at + sure.length
       while (end < letters.length && letters[end] === secret[end - at]) end++
-      if (secret.length >= LONG || isWord(at, end - 1))
-        for (const place of places.slice(at, end)) told[place] = STRUCK
+      if (secret.length < LONG && !isWord(at, end - 1)) continue
+      const { from } = places[at]!
+      const { to } = places[end - 1]!
+      told = told.slice(0, from) + told.slice(from, to).replace(/[^\n]/g, STRUCK) + told.slice(to)
     }
   }
-  return told
-    .join('')
-    .replace(/\uFFFF(?:[^\p{L}\d\n]*\uFFFF)?/gu, ANYTHING)
-    .replace(NEW_KEY, ANYTHING)
+  return told.replace(/\uFFFF(?:[^\p{L}\d\n]*\uFFFF)?/gu, ANYTHING).replace(NEW_KEY, ANYTHING)
 }
 
 /** By how they begin for their lengths. With 15 digits that tells them from the numbers of phones, which are checked alike. */
@@ -75,20 +82,13 @@ function cardsTyped(steps: readonly SkillStep[]): string[] {
   return joined.match(LIKE_CARDS)?.filter(isOfCard) ?? []
 }
 
-/** In an address, codes stand for the signs of a secret. Scripts and forms don't agree on which. */
-const asWritten = (secret: string) => [
-  secret,
-  encodeURIComponent(secret.toWellFormed()),
-  `${new URLSearchParams([['', secret]])}`,
-]
-
 /**
  * The steps of a recording without the passwords, codes and card numbers that were `entered` in its pages, however those
  * repeat them. A field that has got one is asked for at each run.
  */
 export function withoutSecrets(steps: readonly SkillStep[], entered: Iterable<string>): SkillStep[] {
   const cards = cardsTyped(steps)
-  const secrets = [...entered, ...cards].filter(isTelling).flatMap(asWritten).map(lettersOf)
+  const secrets = [...entered, ...cards].filter(isTelling).map(lettersOf)
   const long = secrets.filter(({ length }) => length >= LONG)
   const whole = [...secrets, ...cards.flatMap(card => card.split(/\D/))]
   const isSecret = (value: string) => whole.includes(lettersOf(value)) || strike(value, long) !== value
