@@ -149,6 +149,7 @@ test('a message that names who is asked for is left to the agent', () => {
     ['8', 'We meet at 8', false],
     ['250', 'Of 1,250 euros 250 are due', true],
     ['1250', 'Please pay 1,250 euros', true],
+    ['1250', 'Please pay 1.250,00 euros', true],
     ['Anna Berg', 'Hi Anna, thanks', true],
     ['Anna', 'Dear Anna Berg', true],
     ['Anna', 'Write to anna.b@shop.test', true],

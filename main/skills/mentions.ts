@@ -35,19 +35,27 @@ export function readAsked(steps: readonly (SkillStep & { recorded: string })[]):
 const NUMBER = /\d(?:[\d.,\s/-]*\d)?/g
 const digitsOf = (number: string) => number.replace(/\D/g, '')
 
-/** "1,250" is 1250. A shorter number is that of many a thing. */
+/** "1,250" is 1250, and so is "1,250.00". A shorter number is that of many a thing. */
 export const numbersIn = (text: string): string[] =>
-  (text.match(NUMBER) ?? []).map(digitsOf).filter(({ length }) => length >= MIN_LENGTH)
+  (text.match(NUMBER) ?? [])
+    .flatMap(number => [number, number.replace(/[.,]\d\d?$/, '')])
+    .map(digitsOf)
+    .filter(({ length }) => length >= MIN_LENGTH)
 
 const GAP = '{}'
+/** For a value with cents behind it: "Order 155.12" is not order 155. */
+const AMOUNT_GAP = '{.}'
 
 /** "Order {}" for a line that says a value as a whole. "jo.ann@shop.test" is not Ann's, and 1550 is not 155. */
 export function withGaps(line: string, value: string): string {
   if (value === '') return line
   const whole = `(?<!\\p{L}[-._+]?|\\d[.,]?)${literal(value)}(?![-._+,@]?[\\p{L}\\d])`
   const left = line.replace(new RegExp(whole, 'giu'), GAP)
-  if (left !== line || value.length < MIN_LENGTH) return left
-  return line.replace(NUMBER, number => (digitsOf(number) === value ? GAP : number))
+  if (value.length < MIN_LENGTH) return left
+  return left.replace(NUMBER, number => {
+    if (digitsOf(number) === value) return GAP
+    return numbersIn(number).includes(value) ? AMOUNT_GAP : number
+  })
 }
 
 export const saysWhole = (line: string, value: string): boolean => withGaps(line, value) !== line

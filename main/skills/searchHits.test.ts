@@ -21,6 +21,7 @@ test('whom a search has found is the one who is asked for if the page says so wh
     ['ann berg|ann@shop.test', 'ann@shop.test', 'joann fox|joann@shop.test', 'ann@shop.test', false],
     ['lamp|1041|total|89', '1041', 'chair|1042|total|155', '155', false],
     ['1041|89', '1041', '1042|155', '155', false],
+    ['order 1041|89 eur', '1041', 'order 155.12|89 eur', '155', false],
     // The page repeats what was searched for.
     ['1 found for “ann”|ann|vip', 'ann', '1 found for “cy”|cy|vip', 'cy', true],
     ['1 found for “ann”|ann|vip', 'ann', '1 found for “john”|jon|vip', 'john', false],
@@ -136,6 +137,9 @@ test('a row that begins with the number says it nowhere else, unless it did so a
     ['3004|dora|€412', '3002|bob|€155', '3002', true],
     ['3004|dora|€412', '155|bob|€155', '155', false],
     ['3004|dora|€412', '155|bob|155', '155', false],
+    ['3004|dora|€412.00', '3002|bob|€155.00', '3002', true],
+    ['3004|dora|€412.00', '155|bob|€155.00', '155', false],
+    ['3004|dora|1.412,50 €', '1155|bob|1.155,50 €', '1155', false],
     ['3004|dora|invoice 3004', '3002|bob|gift|invoice 3002', '3002', true],
     // The place in the list stands before it.
     ['1|3004|dora|€412|paid', '2|3002|€155|bob', '3002', true],

@@ -36,7 +36,7 @@ export function kindOfNews(
 
 /** "a {} € 0" for "Order {} · €89", and "a @" for "Anna Berg, anna@shop.test". */
 function shapeOf(line: string): string {
-  const parts = line.match(/\{\}|\S+@\S+|\p{L}+|\d+|\p{Sc}/gu) ?? []
+  const parts = line.match(/\{\.?\}|\S+@\S+|\p{L}+|\d+|\p{Sc}/gu) ?? []
   const kinds = parts.map(part =>
     part.includes('@') ? '@' : part.replace(/\p{L}+/u, 'a').replace(/\d+/, '0'),
   )
