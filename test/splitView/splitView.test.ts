@@ -223,11 +223,14 @@ test('the pair is there again when the user keeps the tab, or both tabs, that th
   browser.press('ctrl+w')
   await browser.until(isAsked)
   await showsPages('right', 'other')
+  await other.evaluate('void (onfocus = () => { hadKeyboard = true }, hadKeyboard = false)')
   browser.press('Escape')
   await browser.until(`!${isAsked}`)
   await showsPages('right', 'other')
   await isSelected('right')
   await right.until('document.hasFocus()')
+  // A page that gets it even for a moment becomes the selected one.
+  assert.equal(await other.evaluate('hadKeyboard'), false)
 
   for (const page of [right, other]) await page.evaluate(SAYS_LATE)
   await browser.click(tab('left'), 2)

@@ -248,10 +248,11 @@ async function closePage(tab: TabRecord, task: TaskRecord): Promise<void> {
     if (tasks.getTaskContainingTab(tab.id)) return
     const selected = tabs.getSelected() ?? ''
     bringBack(tab, task.id, place)
-    const isGivenUp = (await closingQuestions.ask(question)) === 0
-    // The dialog gives the keyboard back to the page that had it, which can be the other one of a split view.
-    browserUI.goToTab(isGivenUp ? selected : tab.id)
-    if (isGivenUp) browserUI.closeTab(tab.id, { isAsked: false })
+    // The dialog would give the keyboard back to the other page of a split view.
+    if (webviews.isPage(document.activeElement)) document.activeElement.blur()
+    if ((await closingQuestions.ask(question)) !== 0) return
+    browserUI.goToTab(selected)
+    browserUI.closeTab(tab.id, { isAsked: false })
   })
 }
 
