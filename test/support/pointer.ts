@@ -1,4 +1,6 @@
-import { execFileSync } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import type { Socket } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { keepTrying } from './wait.ts'
@@ -64,6 +66,22 @@ export function clickMouse(button: number): void {
   clickedAt = Date.now()
 }
 
+let mover: ChildProcess | undefined
+
+function startMover(): ChildProcess {
+  const child = spawn('xdotool', ['-'], { stdio: ['pipe', 'pipe', 'inherit'] })
+  for (const handle of [child, child.stdin as Socket, child.stdout as Socket]) handle.unref()
+  return child
+}
+
+/** One xdotool stays for this: it takes longer to start than a page to feel the pointer. */
+async function movePointer({ x, y }: Point): Promise<void> {
+  mover ??= startMover()
+  // A pointer that is there already would make no event.
+  mover.stdin!.write(`mousemove ${x + 1} ${y} mousemove ${x} ${y} getmouselocation\n`)
+  await once(mover.stdout!, 'data')
+}
+
 /** Waits for an element, and gives its middle in its page. */
 export async function middleOfElement({ evaluate }: Page, selector: string): Promise<Point> {
   return keepTrying(`${selector} is in sight`, () =>
@@ -90,8 +108,7 @@ export async function pointAt(
     const { x, y } = await toScreen(point)
     place = { x: Math.round(x), y: Math.round(y) }
     await page.evaluate(`${FELT} = ${next('pointermove', isNear('client', point))}; 0`)
-    // A pointer that is there already would make no event.
-    xdotool('mousemove', place.x + 1, place.y, 'mousemove', place.x, place.y)
+    await movePointer(place)
     return Promise.race([page.evaluate<boolean>(hasFeltPointer(point)), sleep(250, false)])
   }
   // A drag region and a window behind another never feel it, and take a click all the same.
@@ -110,10 +127,10 @@ export async function pointAt(
  */
 export async function movePointerInto(
   evaluateInFrame: (expression: string) => Promise<unknown>,
-  { x, y }: Point,
+  place: Point,
 ): Promise<void> {
-  await keepTrying('the frame feels the pointer', () => {
-    xdotool('mousemove', x + 1, y, 'mousemove', x, y)
+  await keepTrying('the frame feels the pointer', async () => {
+    await movePointer(place)
     // No listener would hear it where the page may run no scripts.
     return evaluateInFrame(`document.documentElement.matches(':hover')`)
   })
