@@ -4,7 +4,7 @@ import { followPress, forgetBrowsed, forgetChoices, reportOpeners } from './choi
 import { forgetClicks, onClick, onPress } from './clicks.ts'
 import { isWithinComponent } from './components.ts'
 import { followFilling } from './filled.ts'
-import { noteSent, peersOf } from './hits.ts'
+import { noteSent, peersOf, textsAbout } from './hits.ts'
 import { onKey } from './keys.ts'
 import { describe, forgetReports, report } from './report.ts'
 import { followFieldTypes } from './secrets.ts'
@@ -27,7 +27,7 @@ function onChange({ target }: Event): void {
   if (!(target instanceof HTMLSelectElement)) return
   const el = describe(target)
   report({
-    ...{ t: 'select', el, peers: peersOf(target, el) },
+    ...{ t: 'select', el, peers: peersOf(target, el), about: textsAbout(target) },
     value: [...target.selectedOptions].map(({ text }) => text.trim()).join('\n'),
   })
 }

@@ -24,12 +24,20 @@ export function isNamedByAsked(target: StepTarget, names: readonly string[]): bo
   return saysAsked([...Object.values(el), isOfRow ? row : ''].join('\n'), names)
 }
 
+const isRow = ({ tag, role }: StepTarget) => tag === 'tr' || role === 'row'
+
+/** What the row of a control says, or the name of one that is itself clicked. */
+export const rowOf = (target: StepTarget): string | undefined =>
+  target.row ?? (isRow(target) ? target.chosenFor?.trimEnd() : undefined)
+
 /**
  * Behind another name than "Anna Berg" stands another city, and beside another order somebody else. Of several rows with a name,
  * only the whole tells which it is.
  */
 export function withNameOfRow(step: SkillStep, asked: AskedValues): SkillStep {
-  if (step.t !== 'click' || step.isOwn || step.el.shared === 'yes') return step
+  if (!('el' in step) || (step.t === 'click' && step.isOwn) || step.el.shared === 'yes') return step
+  const [name] = (isRow(step.el) && /^[^{}]*\{[^{}]+\}(?= )/.exec(step.el.text ?? '')) || []
+  if (name && namesAsked(name, asked)) return { ...step, el: { ...step.el, chosenFor: `${name} ` } }
   const { row = '', up, thing: _thing, spot, group, ...alone } = step.el
   const { tag, text = '' } = alone
   // "Pay 250" is no name.

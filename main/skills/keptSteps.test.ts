@@ -204,6 +204,17 @@ test('a text that was asked for leads to nobody whom only the recorded one has f
     { step: { t: 'click', el: order }, askFor: undefined },
   ])
   assert.deepEqual(opened, { t: 'click', el: { tag: 'a', text: '{Order}' } })
+  const state = { tag: 'select', text: 'Open Closed', row: '50012\nAnna Berg', up: '2' }
+  const line = { tag: 'tr', text: '#50012 Anna Berg' }
+  const [, ...ofOrder] = keptSteps([
+    { step: { t: 'type', el, value: '50012' }, askFor: 'Order' },
+    { step: { t: 'select', el: state, value: 'Closed' }, askFor: undefined },
+    { step: { t: 'click', el: line }, askFor: undefined },
+  ])
+  assert.deepEqual(ofOrder, [
+    { t: 'select', el: { ...state, row: '{Order}\n…' }, value: 'Closed' },
+    { t: 'click', el: { ...line, text: '#{Order} Anna Berg', chosenFor: '#{Order} ' } },
+  ])
   const bill = { tag: 'button', text: 'Mail to me', row: 'December 2026', up: '2' }
   const [, mailed] = keptSteps([
     { step: { t: 'type', el, value: 'December 2026' }, askFor: 'Month' },

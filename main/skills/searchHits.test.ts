@@ -148,14 +148,21 @@ test('a row that begins with the number says it nowhere else, unless it did so a
     ['overdue', '3002|bob|€155', '3002', true],
     ['overdue', '155|bob|€155', '155', false],
   ]
-  for (const [recorded, now, asked, isHit] of cases) {
-    const search = { step: { t: 'type', el, value: '3004' }, askFor: 'Number' }
-    const row = { tag: 'button', text: 'Refund', row: '3004\nDora', up: '2' }
-    const click = { t: 'click', el: row, about: [[], [], recorded.split('|')], news: 2 }
-    const [, kept] = keptSteps([search, { step: click, askFor: undefined }])
-    const params = { Number: asked }
-    assert.equal(isAskedFor(ofToday(kept!, params), [], [[], [], now.split('|')], params), isHit, now)
-  }
+  const row = { row: '3004\nDora', up: '2' }
+  const steps = [
+    { t: 'click', el: { tag: 'button', text: 'Refund', ...row } },
+    { t: 'select', el: { tag: 'select', text: 'Open Paid', ...row }, value: 'Paid' },
+    { t: 'type', el: { tag: 'input', ...row }, value: '7' },
+    { t: 'click', el: { tag: 'tr', text: '3004 Dora' } },
+  ]
+  for (const [recorded, now, asked, isHit] of cases)
+    for (const step of steps) {
+      const search = { step: { t: 'type', el, value: '3004' }, askFor: 'Number' }
+      const found = { ...step, about: [[], [], recorded.split('|')], news: 2 }
+      const [, kept] = keptSteps([search, { step: found, askFor: undefined }])
+      const params = { Number: asked }
+      assert.equal(isAskedFor(ofToday(kept!, params), [], [[], [], now.split('|')], params), isHit, now)
+    }
 })
 
 test('a search that finds nobody leaves who was there, whatever the page says of it', () => {

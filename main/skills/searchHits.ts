@@ -5,7 +5,7 @@ import {
   type SkillValues,
   type StepTarget,
 } from '../../messages/skills.ts'
-import { isNamedByAsked, saysAsked } from './foundThings.ts'
+import { isNamedByAsked, rowOf, saysAsked } from './foundThings.ts'
 import { MIN_LENGTH, numbersIn, saysWhole, withGaps } from './mentions.ts'
 import { isSearch } from './ownThings.ts'
 import { askedName, fieldName, withValues } from './steps.ts'
@@ -82,7 +82,7 @@ function placesOf(about: readonly string[][], name: string, value: string, isSou
   return texts.some(isSaid) ? texts : [...texts, ...places.slice(WITH_LINKS).filter(isSaid)]
 }
 
-const isFirstIn = ({ row }: StepTarget, value: string) => row?.split('\n')[0] === value
+const isFirstIn = (target: StepTarget, value: string) => rowOf(target)?.split('\n')[0] === value
 
 /** What the texts near a row say beside the value that it begins with. */
 const withoutFirst = (about: readonly string[][], value: string) =>
@@ -131,7 +131,7 @@ export function traceFinders() {
     const names = finders.filter(each => !isRepeated(each)).map(each => each.name)
     if (isNamedByAsked(kept.el, names)) return kept
     // Any other line of a card may only repeat the search.
-    const inRow = finders.filter(each => saysAsked(kept.el.row, [each.name]))
+    const inRow = finders.filter(each => saysAsked(rowOf(kept.el), [each.name]))
     if (inRow.length > 0) return { ...kept, ...tracesOf(inRow) }
     const lookups = finders.flatMap(each => (each.isLookup ? each.name : []))
     const isUnderTitle = lookups.length > 0 && kept.el.group !== undefined

@@ -612,6 +612,24 @@ test('a row whose name is asked at each run is known by that alone, unless it is
         isFound,
         rows.join(),
       )
+    const line = (text: string) => `<tr onclick="0"><td>${text.replaceAll(' | ', '<td>')}`
+    const [, opened] = keptSteps([
+      { step: { t: 'type', el: { tag: 'input' }, value: '#1041' }, askFor: 'Order' },
+      { step: { t: 'click', el: { tag: 'tr', text: '#1041 Anna Berg Paid' } }, askFor: '' },
+    ])
+    const { el: order } = withValues(opened!, { Order: '#104' }) as { el: StepTarget }
+    for (const [rows, isFound] of [
+      [['#1044 | Bob Stone | Open', '#104 | Cy Lund | Paid'], true],
+      [['#1044 | Bob Stone | Open'], false],
+      [['#1044 | Bob Stone | As #104'], false],
+    ] as const)
+      assert.equal(
+        await evaluate(
+          `isFound(${JSON.stringify(`<table>${rows.map(line).join('')}`)}, ${JSON.stringify(order)})`,
+        ),
+        isFound,
+        rows.join(),
+      )
     // Of Anna's two orders the one was chosen, and Ben has others.
     const [then, now] = [
       table('Anna Berg | Cup | [*Refund]', 'Anna Berg | Pot | [Refund]'),
