@@ -112,10 +112,10 @@ export type SkillStep = (
   | { t: 'navigate'; url: string }
   /**
    * A box or a switch is `on` or off after it. With `inComponent` the user has done something there that only the agent can
-   * do again, as within a web component or by a shortcut of the page's. What `isOwn` was made by the task: today that is
-   * another one. Many a page takes no notice of the second of two quick `clicks`.
+   * do again, as within a web component or by a shortcut of the page's. Many a page takes no notice of the second of two quick
+   * `clicks`.
    */
-  | { t: 'click'; el: StepTarget; on?: boolean; inComponent?: true; isOwn?: true; clicks?: number }
+  | { t: 'click'; el: StepTarget; on?: boolean; inComponent?: true; clicks?: number }
   | TypeStep
   | { t: 'select'; el: StepTarget; value: string }
   /** A message is for whom the titles above its text name. The `button` that Enter has pressed is kept if it signs in. */
@@ -123,6 +123,8 @@ export type SkillStep = (
   /** Fills the site's saved login; the step knows neither name nor password. */
   | { t: 'login' }
 ) & {
+  /** It is done to what the task itself has made: today that is another one. */
+  isOwn?: true
   /** What could be answered in each dialog that lay over the page after it when it was recorded. */
   leaves?: string[]
   /** The title of the page with which the task ended when it was recorded; once it is saved, only a trace of that. */

@@ -35,7 +35,7 @@ export const rowOf = (target: StepTarget): string | undefined =>
  * only the whole tells which it is.
  */
 export function withNameOfRow(step: SkillStep, asked: AskedValues): SkillStep {
-  if (!('el' in step) || (step.t === 'click' && step.isOwn) || step.el.shared === 'yes') return step
+  if (!('el' in step) || step.isOwn || step.el.shared === 'yes') return step
   const [name] = (isRow(step.el) && /^[^{}]*\{[^{}]+\}(?= )/.exec(step.el.text ?? '')) || []
   if (name && namesAsked(name, asked)) return { ...step, el: { ...step.el, chosenFor: `${name} ` } }
   const { row = '', up, thing: _thing, spot, group, ...alone } = step.el

@@ -109,7 +109,7 @@ test('the number of what the task has made is forgotten, and no other one', () =
 test('what a task has made is left to the agent in a list, and nothing that it has found there', () => {
   const search = { ...el, type: 'search' }
   const send = { tag: 'button', text: 'Send' }
-  const cases: [typed: string, clicked: object, isOwn: boolean, field?: typeof el, button?: string][] = [
+  const cases: [typed: string, target: object, isOwn: boolean, field?: typeof el, button?: string][] = [
     ['Acme', { ...send, row: 'INV-1043\nAcme' }, true],
     ['Acme', { ...send, row: 'Acme' }, false],
     ['Acme', { ...send, row: 'INV-1043\nBeta' }, false],
@@ -123,16 +123,17 @@ test('what a task has made is left to the agent in a list, and nothing that it h
     ['Plan', { tag: 'a', text: 'Plan', href: '/p/12' }, false, el, 'Search'],
     ['', { tag: 'a', text: 'Plan', href: '/p/12' }, false],
   ]
-  for (const [value, clicked, isOwn, field = el, button = 'Create'] of cases)
-    for (const askFor of [undefined, 'Who']) {
-      const steps = [
-        { step: { t: 'type', el: field, value }, askFor },
-        { step: { t: 'click', el: { tag: 'button', text: button } }, askFor: undefined },
-        { step: { t: 'click', el: clicked }, askFor: undefined },
-      ]
-      const last = keptSteps(steps).at(-1)
-      assert.equal(last?.t === 'click' && last.isOwn, isOwn || undefined, JSON.stringify(clicked))
-    }
+  const kinds = [{ t: 'click' }, { t: 'select', value: 'Paid' }, { t: 'type', value: '7' }]
+  for (const [value, target, isOwn, field = el, button = 'Create'] of cases)
+    for (const askFor of [undefined, 'Who'])
+      for (const kind of kinds) {
+        const steps = [
+          { step: { t: 'type', el: field, value }, askFor },
+          { step: { t: 'click', el: { tag: 'button', text: button } }, askFor: undefined },
+          { step: { ...kind, el: target }, askFor: undefined },
+        ]
+        assert.equal(keptSteps(steps).at(-1)?.isOwn, isOwn || undefined, JSON.stringify([kind, target]))
+      }
 })
 
 test('a message that names who is asked for is left to the agent', () => {

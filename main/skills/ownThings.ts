@@ -42,7 +42,7 @@ export function leaveOwnThings() {
   return (step: SkillStep, value: string): SkillStep => {
     const el = 'el' in step ? step.el : undefined
     const { group = '', href } = el ?? {}
-    const isLeft = step.t === 'click' && isOwnInList(step.el)
+    const isLeft = el !== undefined && isOwnInList(el)
     if (el?.alone && isSent) for (const number of newNumbers(group)) made.add(number)
     if (step.t === 'navigate' || href || (step.t === 'click' && isSearch(step.el))) {
       filled = []

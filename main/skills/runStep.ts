@@ -45,12 +45,8 @@ async function requireFilled(call: PageCall, { filled }: SkillStep): Promise<voi
 }
 
 async function click(call: PageCall, step: SkillStep & { t: 'click' }, params: SkillValues): Promise<void> {
-  const { el, on, inComponent, isOwn, clicks = 1 } = step
+  const { el, on, inComponent, clicks = 1 } = step
   if (inComponent) throw new RecordingError(`what was done in ${describeTarget(el)} can't be recorded`)
-  if (isOwn)
-    throw new RecordingError(
-      `${describeTarget(el)}${besideWhat(el)} belongs to what the task had made at the recording, and today it has made another one`,
-    )
   const { isOn } = await findOnPage(call, el, ({ isCovered }) => !isCovered)
   await requireSameThing(call, step, params)
   // The site may have kept the user's choice, which a click would undo.
@@ -256,6 +252,10 @@ async function act(
   params: SkillValues,
   later: readonly SkillStep[],
 ): Promise<void> {
+  if ('el' in step && step.isOwn)
+    throw new RecordingError(
+      `${describeTarget(step.el)}${besideWhat(step.el)} belongs to what the task had made at the recording, and today it has made another one`,
+    )
   switch (step.t) {
     case 'key':
       await requireFilled(call, step)
