@@ -25,9 +25,13 @@ function enterPassword(field: HTMLInputElement, { password }: Login): void {
   enter(field, password)
 }
 
+/** What was filled in last, and whether its password was taken back. */
+let filled: { fields: LoginFields; login: Login; isTaken: boolean } | undefined
+
 function fillCredentials(fields: LoginFields, login: Login, keepsName = false): void {
   if (!keepsName) enter(fields.username, login.username)
   enterPassword(fields.password, login)
+  filled = { fields, login, isTaken: false }
 }
 
 /**
@@ -53,27 +57,25 @@ const offerLogins = (field: HTMLInputElement, logins: Login[]) =>
 const getFieldsInUse = () => getLoginFields(document.activeElement)
 
 function requestAutofill(): void {
-  takeBackUnasked()
+  fitPassword()
   const username = getFieldsInUse()?.username.value ?? getPasswordStep()?.username
   if (username !== undefined) corvellaPage.send('password-autofill', { auto: false, username })
   else corvellaPage.send('password-form-missing')
 }
 
 const loginsOf = (name: string, logins: Login[]) =>
-  logins.filter(({ username }) => username.toLowerCase() === name.toLowerCase())
+  logins.filter(({ username }) => username.toLowerCase() === name.trim().toLowerCase())
 
-/** What was filled in before anybody asked for it. */
-let unasked: { fields: LoginFields; login: Login } | undefined
-
-/** Whoever types another name may be adding an account or a server, and would send it this one's password unseen. */
-function takeBackUnasked(): void {
-  if (!unasked) return
-  const { fields, login } = unasked
+/** Takes the password back while another name is typed beside it. */
+function fitPassword(): void {
+  if (!filled) return
+  const { fields, login, isTaken } = filled
   const { username, password } = fields
   const isNamed = isTyped(username) && username.value !== '' && login.username !== ''
-  if (!isNamed || loginsOf(username.value, [login]).length > 0 || confirmsChange(fields)) return
-  unasked = undefined
-  if (password.value === login.password) enter(password, '')
+  const isOthers = isNamed && loginsOf(username.value, [login]).length === 0 && !confirmsChange(fields)
+  if (isOthers === isTaken || password.value !== (isOthers ? login.password : '')) return
+  filled.isTaken = isOthers
+  enter(password, isOthers ? '' : login.password)
 }
 
 /** A name that the page has set for good is not for us to change, nor to be sent with another's password. */
@@ -91,7 +93,8 @@ function fillUnasked(found: Login[]): void {
   const { value } = fields.username
   if (logins.length === 1 && (!value || value === first.username)) {
     fillCredentials(fields, first)
-    unasked = { fields, login: first }
+    // Whoever types another name may be adding an account or a server, and would send it this one's password unseen.
+    fields.username.addEventListener('change', fitPassword, true)
     return
   }
   // Its list would lie over the password that is to confirm a new name.
@@ -158,7 +161,6 @@ export function passwordFill(): void {
     if (auto) fillUnasked(credentials)
     else fillAsked(credentials)
   })
-  addEventListener('change', takeBackUnasked, true)
   listenForKeys()
   keepClicks()
   const stopWaiting = corvellaPage.on('password-autofill-enabled', () => {

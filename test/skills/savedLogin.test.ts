@@ -135,12 +135,24 @@ test('a replay sends the saved password beside no other name than its own, unles
     assert.deepEqual(await runOnce(steps), { ok: true, finished: sent.length > 0 })
     assert.deepEqual(shop.requests, [`GET ${path}`, ...sent])
   }
+})
+
+test('a password that was filled in by itself is there only beside its own name, also if that was mistyped', async () => {
   const page = await visit(browser, `${shop.address}/account`)
   await holds(page, 'ada', 'hunter22')
-  await page.click('[name="user"]')
-  browser.press('ctrl+a')
-  browser.type('ben\t')
-  await holds(page, 'ben', '')
+  for (const [name, password] of [
+    ['ben', ''],
+    ['Ada ', 'hunter22'],
+  ] as const) {
+    await page.click('[name="user"]')
+    browser.press('ctrl+a')
+    browser.type(`${name}\t`)
+    await holds(page, name, password)
+  }
+  // The page writes the name out, and the user ticks a box.
+  await page.evaluate(`document.querySelector('[name="user"]').value = 'shop/ada'
+    document.querySelector('button').dispatchEvent(new Event('change', { bubbles: true }))`)
+  await holds(page, 'shop/ada', 'hunter22')
 })
 
 test('what was typed before a login is left, and so saved, before it is filled in', async () => {
