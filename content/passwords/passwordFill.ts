@@ -25,13 +25,14 @@ function enterPassword(field: HTMLInputElement, { password }: Login): void {
   enter(field, password)
 }
 
-/** What was filled in last, and whether its password was taken back. */
+/** The login that was filled in last, and whether its password was taken back since. */
 let filled: { fields: LoginFields; login: Login; isTaken: boolean } | undefined
 
 function fillCredentials(fields: LoginFields, login: Login, keepsName = false): void {
   if (!keepsName) enter(fields.username, login.username)
   enterPassword(fields.password, login)
-  filled = { fields, login, isTaken: false }
+  // A user who has asked for it beside another name wants it there.
+  filled = keepsName ? undefined : { fields, login, isTaken: false }
 }
 
 /**
@@ -66,7 +67,7 @@ function requestAutofill(): void {
 const loginsOf = (name: string, logins: Login[]) =>
   logins.filter(({ username }) => username.toLowerCase() === name.trim().toLowerCase())
 
-/** Takes the password back while another name is typed beside it. */
+/** Takes the password back while another name is typed beside it, and gives it again for its own. */
 function fitPassword(): void {
   if (!filled) return
   const { fields, login, isTaken } = filled

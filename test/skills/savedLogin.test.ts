@@ -137,22 +137,26 @@ test('a replay sends the saved password beside no other name than its own, unles
   }
 })
 
-test('a password that was filled in by itself is there only beside its own name, also if that was mistyped', async () => {
+test('a password that was filled in by itself is there only beside its own name, or where the user asks for it', async () => {
   const page = await visit(browser, `${shop.address}/account`)
   await holds(page, 'ada', 'hunter22')
-  for (const [name, password] of [
-    ['ben', ''],
-    ['Ada ', 'hunter22'],
-  ] as const) {
+  const rename = async (name: string, password: string) => {
     await page.click('[name="user"]')
     browser.press('ctrl+a')
     browser.type(`${name}\t`)
     await holds(page, name, password)
   }
+  await rename('ben', '')
+  await rename('Ada ', 'hunter22')
   // The page writes the name out, and the user ticks a box.
   await page.evaluate(`document.querySelector('[name="user"]').value = 'shop/ada'
     document.querySelector('button').dispatchEvent(new Event('change', { bubbles: true }))`)
   await holds(page, 'shop/ada', 'hunter22')
+
+  await rename('ben', '')
+  await pressKey(page, '[name="secret"]')
+  await holds(page, 'ben', 'hunter22')
+  await rename('bert', 'hunter22')
 })
 
 test('what was typed before a login is left, and so saved, before it is filled in', async () => {
