@@ -278,6 +278,8 @@ export interface SkillPageScript {
   type(text: string, isSecret: boolean, adds?: TypeStep['adds']): TypingFault | null
   /** Whether the element is there, if only to be seen. */
   has(target: StepTarget): boolean
+  /** Whether it is the name beside a password that the replay has filled in. */
+  namesLogin(): boolean
   /** As the next step does, which is at this element, if at any. Many a page checks or saves a field only then. */
   leaveField(next?: StepTarget): void
   /** Whether the text has brought a list that would go with the focus. */

@@ -311,7 +311,8 @@ export function confirmsChange({ username, password }: LoginFields): boolean {
   if (isLabelled(password, OLD_WORDS) || isLabelled(password, AGAIN_WORDS)) return true
   const inputs = inputsBeside(password)
   const usernameOf = usernamesAmong(inputs)
-  return inputs.some(input => isPassword(input) && isToBeSet(input) && usernameOf(input) === username)
+  const isNewOne = (input: HTMLInputElement) => input !== password && isPassword(input) && isToBeSet(input)
+  return inputs.some(input => isNewOne(input) && usernameOf(input) === username)
 }
 
 /**

@@ -227,6 +227,12 @@ const script: SkillPageScript = {
     return element !== null && rowsBeside(element).some(isNew)
   },
 
+  namesLogin() {
+    const element = marked()
+    const { username, password } = getLoginFields(element) ?? {}
+    return username === element && password?.hasAttribute(SECRET_MARK) === true
+  },
+
   leaveField(target) {
     const field = document.activeElement
     const next = target && findTarget(target)

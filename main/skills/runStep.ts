@@ -129,6 +129,8 @@ async function type(
     await call.sleep(DRAWING_TIME)
     if (!(await ask(call, 'holds', text))) throw new Error(`${describeTarget(step.el)} took another value`)
   }
+  // A login step can come before the name that says whose it is.
+  if (besidePassword && (await ask(call, 'namesLogin').catch(swallow))) await fillLogin(call)
   if (!goesOnFilling(step, next)) await call.sleep(TYPING_PAUSE)
 }
 

@@ -40,7 +40,7 @@ async function recordFilling(): Promise<TabPage> {
 
 /** Runs steps as a skill of their own. Gives how that ended. */
 async function runOnce(steps: readonly object[]): Promise<unknown> {
-  await invoke(browser, 'skills:save', { name: 'Once', steps: steps.map(step => ({ step })) })
+  await invoke(browser, 'skills:save', { name: 'Once', steps: steps.map((step, index) => ({ step, index })) })
   const { id } = (await invoke<SkillSummary[]>(browser, 'skills:list')).at(-1) ?? {}
   shop.requests.length = 0
   const end = await invoke(browser, 'skills:run', { id, params: {} })
@@ -125,16 +125,35 @@ test('a replay sends the saved password beside no other name than its own, unles
     ['/account', 'Ada', ['POST /pay user=ada&secret=hunter22']],
     ['/rename', 'ben', ['POST /order user=ben&secret=hunter22']],
   ] as const
+  const login = { t: 'login' }
   for (const [path, value, sent] of cases) {
-    const steps = [
-      { t: 'navigate', url: `${shop.address}${path}` },
-      { t: 'type', el: { tag: 'input', name: 'user' }, value },
-      { t: 'login' },
-      { t: 'click', el: { tag: 'button', text: 'Sign in' } },
-    ]
-    assert.deepEqual(await runOnce(steps), { ok: true, finished: sent.length > 0 })
-    assert.deepEqual(shop.requests, [`GET ${path}`, ...sent])
+    const name = { t: 'type', el: { tag: 'input', name: 'user' }, value, besidePassword: true }
+    for (const filling of [
+      [name, login],
+      [login, name],
+    ]) {
+      const open = { t: 'navigate', url: `${shop.address}${path}` }
+      const steps = [open, ...filling, { t: 'click', el: { tag: 'button', text: 'Sign in' } }]
+      assert.deepEqual(await runOnce(steps), { ok: true, finished: sent.length > 0 })
+      assert.deepEqual(shop.requests, [`GET ${path}`, ...sent])
+    }
   }
+})
+
+test('a form that adds a user is not sent without a password because the sign-in beside it has one', async () => {
+  const page = await visit(browser, `${shop.address}/staff`)
+  await showView(browser, 'Skills')
+  await clickButton(browser, 'Record a new skill')
+  await becomes(() => texts(browser, '.skill-banner strong'), ['1 step'])
+  await page.click('[name="user"]')
+  browser.type('ben\tsesame')
+  await page.until(`document.querySelector('[name="secret"]').value === 'sesame'`)
+  await page.click('[name="secret"] + button')
+  await page.until(`location.pathname === '/order'`)
+  await becomes(() => texts(browser, '.skill-banner strong'), ['4 steps'])
+  const recorded = await invoke<ReviewEntry[]>(browser, 'skills:stopRecording')
+  assert.deepEqual(await runOnce(recorded.map(({ step }) => step)), { ok: true, finished: false })
+  assert.deepEqual(shop.requests, ['GET /staff'])
 })
 
 test('a password that was filled in by itself is there only beside its own name, or where the user asks for it', async () => {

@@ -92,6 +92,8 @@ function pages(layout: Shop['layout']): Record<string, string> {
       <button type="button" class="show" onclick="this.form.secret.type = 'text'">Show</button><button>Sign in</button></form>`,
     '/rename': `<form action="/order" method="post"><input name="user" value="ada">
       <label>Current password <input type="password" name="secret"></label><button>Sign in</button></form>`,
+    '/staff': `<form><input name="login"><input type="password"><button>Sign in</button></form>
+      <form action="/order" method="post"><input name="user"><input type="password" name="secret"><button>Add</button></form>`,
     '/club': club,
     '/late': `<template>${club}</template>
       <script>setTimeout(() => document.body.append(document.querySelector('template').content), 3000)</script>`,
