@@ -161,7 +161,8 @@ test('a password that was filled in by itself is there only beside its own name,
   await holds(page, 'ada', 'hunter22')
   const rename = async (name: string, password: string) => {
     await page.click('[name="user"]')
-    browser.press('ctrl+a')
+    await page.until(`document.activeElement.name === 'user'`)
+    await page.evaluate('document.activeElement.select()')
     browser.type(`${name}\t`)
     await holds(page, name, password)
   }
