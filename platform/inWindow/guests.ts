@@ -88,8 +88,10 @@ export function ownGuests(
 
   /** The window hears of no focus that goes from one guest to another. */
   function giveKeyboard(element: HTMLElement): void {
-    if (document.activeElement !== element) given = element
     usersPlace.goTo(element)
+    // It has it already: to be given it once more would take it from the frame that the user has pressed in.
+    if (document.activeElement === element && !document.hasFocus()) return
+    given = element
     element.focus({ preventScroll: true })
   }
 

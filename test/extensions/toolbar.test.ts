@@ -429,10 +429,12 @@ test("beside another page, an extension's page gets the keyboard by each click i
   await choose(browser, 'Open in split view')
   const beside = await browser.findPage('second')
   await beside.until(`document.visibilityState === 'visible'`)
-  await inTab.evaluate(`(() => {
+  const withEditor = `(() => {
     document.body.append(document.createElement('iframe'))
     frames[0].document.body.contentEditable = 'true'
-  })()`)
+  })()`
+  await inTab.evaluate(withEditor)
+  await beside.evaluate(withEditor)
   for (let typed = 'x'; typed.length <= 6; typed += 'x') {
     await clickInFrame(browser, inTab, typed.length % 2 ? 'input' : 'iframe')
     await browser.until(`document.activeElement.matches('controlledframe + iframe')`)
@@ -441,9 +443,13 @@ test("beside another page, an extension's page gets the keyboard by each click i
     await inTab.until(
       `document.querySelector('input').value + frames[0].document.body.textContent === '${typed}'`,
     )
+    await beside.click('iframe')
+    browser.press('x')
+    await beside.until(`frames[0].document.body.textContent === '${typed}'`)
     await beside.click('p')
     await hasKeyboard(browser, 'second')
   }
+  await beside.evaluate(`document.querySelector('iframe').remove()`)
   await inTab.evaluate(`document.querySelector('iframe').remove()`)
   await inTab.evaluate(`document.querySelector('input').select()`)
   await sleep(TAKES_KEYBOARD)
