@@ -113,7 +113,7 @@ export interface RequestPipeline {
   onFailure(judge: JudgeFailure): void
   /** Asked when a server sends a frame on to another address; after a "no" the frame stays on its page. */
   onRedirect(mayFollow: MayFollow): void
-  /** Asked for the headers that a frame's document is to have in place of those that the server gave it. */
+  /** Each is asked in turn for the headers that a frame's document is to have in place of those that it would have. */
   onDocument(headersOf: HeadersOf): void
 }
 
@@ -156,7 +156,7 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
   const signIns: SignIn[] = []
   let judgeFailure: JudgeFailure = () => undefined
   let mayFollow: MayFollow = () => true
-  let headersOf: HeadersOf = () => undefined
+  const documentSteps: HeadersOf[] = []
   let isStarted = false
 
   async function judge(request: PageRequest): Promise<{ verdict?: Verdict; request: PageRequest }> {
@@ -187,8 +187,11 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
     }
     let verdict = (step && (await step(responseOf(paused)))) ?? failure
     if (isDocument && !target && (!verdict || verdict.action === 'headers')) {
-      const headers = headersOf(verdict?.headers ?? responseHeaders, frameId, paused.networkId)
-      if (headers) verdict = { action: 'headers', headers }
+      const given = verdict?.headers ?? responseHeaders
+      let headers = given
+      for (const headersOf of documentSteps)
+        headers = headersOf(headers, frameId, paused.networkId) ?? headers
+      if (headers !== given) verdict = { action: 'headers', headers }
     }
     if (verdict) await changeResponse(engine.browser, paused, verdict)
     else engine.browser.tell('Fetch.continueRequest', { requestId })
@@ -328,7 +331,7 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
       mayFollow = answer
     },
     onDocument(answer) {
-      headersOf = answer
+      documentSteps.push(answer)
     },
   }
 }

@@ -4,7 +4,7 @@ import type { HeaderList, PageResponse, ResponseVerdict } from './requests.ts'
 
 type Paused = Protocol.Fetch.RequestPausedEvent
 
-const POLICY = /^content-security-policy$/i
+const POLICY = /^(?:content-security|cross-origin-embedder)-policy$/i
 /** The engine shows what comes with any other status, also where it names an address to go to. */
 const REDIRECTS = [301, 302, 303, 307, 308]
 /** They describe the body as it travelled, and we hand over the decoded one. */

@@ -18,7 +18,13 @@ export function startServices(host: ContextHost): void {
   const folder = join(userDataPath, 'engine', 'extensions')
   // A worker asks for files before there is any tab.
   platform.requests.start()
-  engine = startExtensionEngine(platform.engine, { folder, scriptFolder, host, theme: platform.theme })
+  engine = startExtensionEngine(platform.engine, {
+    folder,
+    scriptFolder,
+    host,
+    theme: platform.theme,
+    requests: platform.requests,
+  })
   worlds = keepContentWorlds(scriptFolder, host)
   cookieJar = cookiesOf(platform.pages, TAB_PARTITION)
 }

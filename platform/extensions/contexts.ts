@@ -48,6 +48,8 @@ export interface Contexts {
   refuseQuestions(window: NativeWindow): Promise<void>
   /** The extension whose worker or page makes a request. */
   ownerOf(frameId: string): string | undefined
+  /** Whether a page of an extension that one of our windows shows has this frame in it, at any depth. */
+  isFramed(frameId: string): boolean
 }
 
 interface Context {
@@ -71,6 +73,7 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
   const served = new WeakMap<Session, Promise<unknown>>()
   const framed = new WeakSet<Session>()
   const loggedByWorkers = new Set<string>()
+  const innerFrames = new Set<Set<string>>()
   const refusals = new WeakMap<Session, () => Promise<void>>()
 
   /** A paused target answers some calls only once it runs, but keeps their order: nothing here waits. */
@@ -159,10 +162,10 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
   }
 
   /** A site in one of its pages may show another of them, which would find the engine's own API. */
-  function serveFrames(session: Session): Promise<unknown> {
+  function serveFrames(session: Session, isInWindow: boolean): Promise<unknown> {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = engine.session(sessionId)
-      if (targetInfo.type === 'iframe') servePage(child, 'page').catch(swallow)
+      if (targetInfo.type === 'iframe') servePage(child, 'page', undefined, isInWindow).catch(swallow)
       child.tell('Runtime.runIfWaitingForDebugger')
     })
     const filter = [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }]
@@ -170,15 +173,24 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
     return session.send('Target.setAutoAttach', options)
   }
 
-  function servePage(session: Session, kind: LineKind, name?: string): Promise<unknown> {
+  function followFrames(session: Session): void {
+    const frames = new Set<string>()
+    innerFrames.add(frames)
+    session.on('Page.frameAttached', ({ frameId }) => frames.add(frameId))
+    session.onEnd(() => innerFrames.delete(frames))
+  }
+
+  function servePage(session: Session, kind: LineKind, name?: string, isInWindow = false): Promise<unknown> {
     listen(session, kind, { name })
+    if (isInWindow) followFrames(session)
     session.tell('Page.enable')
-    serveFrames(session).catch(swallow)
+    serveFrames(session, isInWindow).catch(swallow)
     return session.send('Page.addScriptToEvaluateOnNewDocument', { source: script })
   }
 
   return {
     servePage,
+    isFramed: frameId => [...innerFrames].some(frames => frames.has(frameId)),
     ownerOf: frameId => owners.get(frameId)?.extensionId ?? workers.get(frameId),
 
     serveWorkers(isWanted) {
@@ -211,7 +223,7 @@ export function keepContexts(engine: Engine, script: string, host: ContextHost):
 
     serveFramesOf({ session }) {
       if (!served.has(session)) {
-        served.set(session, serveFrames(session))
+        served.set(session, serveFrames(session, true))
         refusals.set(
           session,
           followQuestions(session, frameId => owners.get(frameId)?.session),

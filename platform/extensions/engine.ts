@@ -4,6 +4,8 @@ import type { Protocol } from 'devtools-protocol'
 import { swallow } from '../debug.ts'
 import type { Engine } from '../engine/engine.ts'
 import { ProtocolError } from '../protocol/session.ts'
+import type { HeaderList, RequestPipeline } from '../requests.ts'
+import { headerOf } from '../responses.ts'
 import type { NativeTheme } from '../services/nativeTheme.ts'
 import { type ContextHost, type Contexts, keepContexts } from './contexts.ts'
 import { makeCopy, removeCopy } from './copy.ts'
@@ -40,10 +42,14 @@ interface Options {
   scriptFolder: string
   host: ContextHost
   theme: NativeTheme
+  requests: RequestPipeline
 }
 
 /** The console's word of an error can come after the engine's. */
 const CONSOLE_DELAY = 500
+
+const EMBEDDER_POLICY = 'cross-origin-embedder-policy'
+const RESOURCE_POLICY = 'cross-origin-resource-policy'
 
 const SET_ENABLED = '(id, isOn) => chrome.management.setEnabled(id, isOn)'
 const INSPECT_WORKER = `extensionId => chrome.developerPrivate.openDevTools(
@@ -53,13 +59,31 @@ const READ_WARNINGS = `async id => {
   return [...installWarnings, ...manifestErrors.map(error => error.message)]
 }`
 
+/**
+ * Our windows are isolated, and so are the extensions' pages in them: there the engine shows a site only if it agrees to
+ * that. It keeps its own cookies, and gets what it has from other sites without theirs.
+ */
+function agreeToIsolation(headers: HeaderList): HeaderList | undefined {
+  if (!/html|xml/i.test(headerOf(headers, 'content-type') ?? '')) return undefined
+  const agrees = /^(?:require-corp|credentialless)/.test(headerOf(headers, EMBEDDER_POLICY) ?? '')
+  const added = [
+    { name: RESOURCE_POLICY, value: 'cross-origin' },
+    ...(agrees ? [] : [{ name: EMBEDDER_POLICY, value: 'credentialless' }]),
+  ]
+  const isReplaced = (name: string) => added.some(header => header.name === name.toLowerCase())
+  return [...headers.filter(({ name }) => !isReplaced(name)), ...added]
+}
+
 /** The engine's own extension system, which runs workers and pages, and keeps storage, alarms and rules. */
 export function startExtensionEngine(
   engine: Engine,
-  { folder, scriptFolder, host, theme }: Options,
+  { folder, scriptFolder, host, theme, requests }: Options,
 ): ExtensionEngine {
   const script = readFileSync(join(scriptFolder, 'contextExtension.js'), 'utf8')
   const contexts = keepContexts(engine, script, host)
+  requests.onDocument((headers, frameId) =>
+    contexts.isFramed(frameId) ? agreeToIsolation(headers) : undefined,
+  )
   const hiddenPages = new Map<string, { close(): void }[]>()
   let manager: Promise<HiddenTarget> | undefined
 

@@ -104,7 +104,7 @@ async function openPopup(): Promise<Context> {
 
 before(async () => {
   const text = '<p style="margin:200px 0;height:200px">Text</p>'
-  web = await openWeb({ first: text, second: text })
+  web = await openWeb({ first: text, second: text, framing: '<iframe src="second"></iframe>' })
   browser = await startBrowser({
     userDataPath: profileWith([withPopup, clicker]),
     settings: { extPinned: [withPopup.id] },
@@ -421,6 +421,17 @@ test("in a tab, an extension's page takes a key for itself, copies, and moves in
   })()`)
   await inTab.until(`frames[0]?.document.hasFocus() && frames[0].document.activeElement.matches('input')`)
   await inTab.evaluate(`document.querySelector('iframe').remove(), document.querySelector('input').focus()`)
+})
+
+test("in a tab, an extension's page shows a site in a frame, and what that frames itself", async () => {
+  const inTab = await browser.findInExtension('options.html?tab')
+  await inTab.evaluate(`(() => {
+    const frame = Object.assign(document.createElement('iframe'), { src: '${web.at('framing')}' })
+    document.body.append(frame)
+  })()`)
+  const site = await browser.findFrame('/framing')
+  await site.until(`frames[0]?.document.querySelector('p')`)
+  await inTab.evaluate(`document.querySelector('iframe').remove()`)
 })
 
 test("beside another page, an extension's page gets the keyboard by each click in it, and can't take it", async () => {
