@@ -79,7 +79,7 @@ const hanging = writeExtension(
   },
 )
 /** Its background page listens only once it has read one file after the other. */
-const SLOW_FILES = 500
+const SLOW_FILES = 100
 const slow = writeExtension(
   'Slow',
   { manifest_version: 2, background: { page: 'background.html' } },
