@@ -59,6 +59,8 @@ const IS_IN_SIGHT = `(() => {
   return width > 0 && [node, node.parentElement, node.getRootNode().host].includes(seen ?? false)
 })()`
 
+const IS_FINDING = `document.activeElement.id === 'findinpage-input' && document.hasFocus()`
+
 let site: Site
 let browser: Browser
 
@@ -71,7 +73,7 @@ const counts = (expected: string) =>
 async function find(name: string, text: string): Promise<TabPage> {
   const page = await visit(browser, `${site.address}/${name}`)
   browser.press('ctrl+f')
-  await browser.until(`document.activeElement.id === 'findinpage-input' && document.hasFocus()`)
+  await browser.until(IS_FINDING)
   browser.type(text)
   await browser.until(`document.activeElement.value === ${JSON.stringify(text)}`)
   return page
@@ -178,7 +180,7 @@ test('the bar outlives its page as long as the user types in it, and else ends w
   await page.until(`!globalThis.isOld && CSS.highlights.has('corvella-find-active')`)
   await page.evaluate(`location = '/file.zip'`)
   await answerSaveDialog(browser)
-  await browser.until(`document.activeElement.id === 'findinpage-input' && document.hasFocus()`)
+  await browser.until(IS_FINDING)
   browser.press('End')
   browser.type('le')
   await browser.until(`document.activeElement.value === 'needle'`)
@@ -224,6 +226,13 @@ test('after Escape the keys are for what was found, and no more for the field be
   await page.until(`!CSS.highlights.has('corvella-find')`)
   browser.type('fore')
   await page.until(`document.querySelector('input').value === 'before'`)
+  browser.press('ctrl+f')
+  await browser.until(IS_FINDING)
+  await counts('1 of 1')
+  browser.press('Escape')
+  await page.until(`document.hasFocus() && !CSS.highlights.has('corvella-find')`)
+  browser.type('hand')
+  await page.until(`document.querySelector('input').value === 'beforehand'`)
 
   await find('link', 'needle')
   await counts('1 of 1')
@@ -234,11 +243,10 @@ test('after Escape the keys are for what was found, and no more for the field be
 })
 
 test('what was searched for in a private tab does not show in others', async () => {
-  const isFinding = `document.activeElement.id === 'findinpage-input' && document.hasFocus()`
   await openTab(browser, `${site.address}/list`, 'ctrl+shift+p')
   await hasKeyboard(browser, '/list')
   browser.press('ctrl+f')
-  await browser.until(isFinding)
+  await browser.until(IS_FINDING)
   browser.type('secret')
   await browser.until(`document.activeElement.value === 'secret'`)
   browser.press('Escape')
@@ -246,5 +254,5 @@ test('what was searched for in a private tab does not show in others', async () 
   browser.press('ctrl+w')
   await browser.until(`document.querySelectorAll('.tab-item').length === 1`)
   browser.press('ctrl+f')
-  await browser.until(`${isFinding} && document.activeElement.value === ''`)
+  await browser.until(`${IS_FINDING} && document.activeElement.value === ''`)
 })

@@ -18,17 +18,17 @@ let activeTab: string | null = null
 let isPrivate = false
 /** Of the page that is searched. The tab's record may name the next one already. */
 let address: string | undefined
-/** The user has left the bar for the page, and stays at their place there. */
-let isInPage = false
+/** The user has searched since the bar opened, and since they were last in the page: else they keep their place there. */
+let hasSearched = false
 
 /** Closes the bar and leaves the keyboard where it is. */
-function close(action: StopFindAction): void {
+function close(action: StopFindAction = 'clearSelection'): void {
   container.hidden = true
   if (activeTab === null) return
-  const end = isInPage && action === 'keepSelection' ? 'clearSelection' : action
-  webviews.call(activeTab, 'stopFindInPage', end)
+  webviews.call(activeTab, 'stopFindInPage', action)
   if (PDFViewer.isPDFViewer(activeTab)) PDFViewer.endFindInPage(activeTab)
   activeTab = null
+  hasSearched = false
 }
 
 function search(): void {
@@ -53,6 +53,7 @@ function searchPage(tabId: string): void {
 }
 
 function step(forward: boolean): void {
+  hasSearched = true
   if (activeTab !== null && input.value) webviews.call(activeTab, 'findInPage', input.value, { forward })
 }
 
@@ -74,19 +75,19 @@ export const findinpage = {
   },
 
   /** "activateSelection" follows the link that was found. */
-  end({ action = 'keepSelection' }: { action?: StopFindAction } = {}): void {
+  end({ action = hasSearched ? 'keepSelection' : 'clearSelection' }: { action?: StopFindAction } = {}): void {
     if (activeTab === null) return
     close(action)
     webviews.focus()
   },
 
   initialize(): void {
-    input.addEventListener('input', search)
-    input.addEventListener('focus', () => {
-      isInPage = false
+    input.addEventListener('input', () => {
+      hasSearched = true
+      search()
     })
     webviews.bindEvent('focus', tabId => {
-      isInPage ||= tabId === activeTab
+      if (tabId === activeTab) hasSearched = false
     })
     input.addEventListener('keydown', event => {
       if (event.key === 'Enter' && !event.ctrlKey && !event.metaKey) step(!event.shiftKey)
@@ -105,12 +106,12 @@ export const findinpage = {
     keybindings.defineShortcut('followLink', () => findinpage.end({ action: 'activateSelection' }))
 
     // Whatever takes the page's place has the keyboard already, or gives it to somebody.
-    tabEditor.input.addEventListener('focus', () => close('keepSelection'))
+    tabEditor.input.addEventListener('focus', () => close())
     webviews.bindEvent('view-hidden', tabId => {
-      if (tabId === activeTab) close('keepSelection')
+      if (tabId === activeTab) close()
     })
     tasks.on('tab-selected', tabId => {
-      if (tabId !== activeTab) close('keepSelection')
+      if (tabId !== activeTab) close()
     })
     webviews.bindEvent('did-navigate-in-page', (tabId, url, isMainFrame) => {
       if (tabId === activeTab && isMainFrame) address = url
@@ -118,7 +119,7 @@ export const findinpage = {
     webviews.bindEvent('did-navigate', (tabId, url) => {
       if (tabId !== activeTab) return
       // Whoever types in the bar goes on there, whichever page comes.
-      if (url !== address && webviews.typingField() !== input) close('keepSelection')
+      if (url !== address && webviews.typingField() !== input) close()
       address = url
     })
     webviews.bindEvent('did-finish-load', tabId => {
