@@ -356,9 +356,8 @@ test('a page of the extension shows in a tab, with its title and the keys of the
 test("in a tab, an extension's page and the frames in it are searched, zoomed and printed", async () => {
   const inTab = await browser.findInExtension('options.html?tab')
   await inTab.evaluate(`(() => {
-    const frame = document.createElement('iframe')
-    document.body.append('needle', frame)
-    frame.contentDocument.body.append('needle')
+    document.body.insertAdjacentHTML('beforeend', '<label>needle<input type="checkbox"></label><iframe></iframe>')
+    frames[0].document.body.append('needle')
   })()`)
   await inTab.until('document.hasFocus()')
   browser.press('ctrl+f')
@@ -383,7 +382,7 @@ test("in a tab, an extension's page and the frames in it are searched, zoomed an
   await inTab.evaluate(`print = () => { globalThis.isPrinted = true }`)
   browser.press('ctrl+p')
   await inTab.until('globalThis.isPrinted')
-  await inTab.evaluate(`document.querySelector('iframe').remove()`)
+  await inTab.evaluate(`document.querySelectorAll('label, iframe').forEach(each => each.remove())`)
 })
 
 test("in a tab, an extension's page takes a key for itself, copies, and moves into a frame of its own", async () => {

@@ -209,6 +209,8 @@ test('after Escape the keys are for what was found, and no more for the field be
   const page = await browser.findPage('/link', `document.hasFocus() && String(getSelection()) === 'thread'`)
   browser.type('x')
   await page.until(`last === 'x' && document.querySelector('input').value === ''`)
+  browser.press('Tab')
+  await page.until(`document.activeElement.matches('textarea')`)
 
   await find('link', 'word')
   await counts('1 of 1')

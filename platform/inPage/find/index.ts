@@ -68,6 +68,17 @@ function takesFocus(element: Element): boolean {
   return (element.getRootNode() as Document | ShadowRoot).activeElement === element
 }
 
+/** Takes the focus from all. Tab goes on from where the engine has last seen it: the selection counts for nothing. */
+function leaveFocusAt({ node }: Piece): void {
+  const place = document.createElement('span')
+  place.tabIndex = -1
+  node.before(place)
+  takesFocus(place)
+  place.remove()
+  // Nothing can have it in a drawing, for instance.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+}
+
 const find: FrameFind = {
   search(text) {
     if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet)
@@ -109,8 +120,7 @@ const find: FrameFind = {
     if (!found || action === 'clearSelection') return
     const holders = holdersOf(found[0])
     // The keys are for the link, field or editor that holds it. A field without the selection would write none.
-    if (!holders.filter(isTabStop).some(takesFocus) && document.activeElement instanceof HTMLElement)
-      document.activeElement.blur()
+    if (!holders.filter(isTabStop).some(takesFocus)) leaveFocusAt(found[0])
     select(found)
     holders[0]?.dispatchEvent(new Event(SEARCH_ENDED, { bubbles: true, composed: true }))
     const link = holders.find(holder => holder.matches('a[href]'))

@@ -214,7 +214,7 @@ export function waitForKeyboard(): (bareFrame: Window) => void {
   // The user is left in the link, field or editor that holds what was found, or in none.
   addEventListener(SEARCH_ENDED, event => {
     const holders = event.composedPath().filter(holder => holder instanceof HTMLElement)
-    wanted.elements = holders.filter(isTabStop)
+    wanted.elements = holders.filter(holder => isTabStop(holder) && canHaveFocus(holder))
   })
 
   // A tab without the keyboard still knows which element has the focus, and the dialogs of libraries go by that.
