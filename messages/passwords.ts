@@ -18,6 +18,8 @@ export interface SentLogin {
   mayOnlyConfirm?: boolean
   /** Whether the name beside it is surely one to sign in with, not that of a person. */
   isSureName?: boolean
+  /** Whether the name is hidden from the user, who may only be confirming something about that account. */
+  mayBeOfOther?: boolean
 }
 
 /** A login of the built-in store. */
@@ -60,8 +62,8 @@ export const passwordMessages = {
   'password-autofill': fromContent<{ auto: boolean; username?: string }>(),
   /** In place of that request, from a frame without a username and a password field. */
   'password-form-missing': fromContent(),
-  /** What the user has entered as their name where no password was asked for; empty where one was. */
-  'password-name-entered': fromContent<string>(),
+  /** What the user has entered as a name. `isFirstStep`: the site asks for the password later. */
+  'password-name-entered': fromContent<{ name: string; isFirstStep: boolean }>(),
   /** A login was submitted or generated. */
   'password-form-filled': fromContent<SentLogin>(),
 

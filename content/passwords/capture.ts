@@ -5,6 +5,7 @@ import {
   formOf,
   getLastingPassword,
   getNameSentWith,
+  getNewPassword,
   getReplaced,
   getUsernameField,
   isCalledCode,
@@ -61,8 +62,8 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLo
   const isAskedForName = usernameOf(password) !== undefined
   if (!isAskedForName && isCalledCode(password)) return undefined
   const field = usernameOf(password, isFilled)
-  const username =
-    field?.value ?? getNameSentWith(password, beside) ?? (isAskedForName ? undefined : getNameOfStepBefore())
+  const unseen = field ? undefined : getNameSentWith(password, beside)
+  const username = field?.value ?? unseen ?? (isAskedForName ? undefined : getNameOfStepBefore())
   // A name that stands in the form may be that of a person. One that the user has typed may be that of a new account.
   const isSureName = field ? isSurelyUsername(field) : username !== undefined
   const isOther = (input: HTMLInputElement) => input !== field && isFilled(input) && isSurelyUsername(input)
@@ -75,6 +76,7 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLo
     password: textOf(password),
     ...change,
     isSureName,
+    mayBeOfOther: unseen !== undefined && password !== getNewPassword(entered),
   }
 }
 

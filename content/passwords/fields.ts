@@ -70,13 +70,13 @@ export const isCalledCode = (input: HTMLInputElement): boolean =>
 export const isPassword = (input: HTMLInputElement): boolean =>
   (input.type === 'password' || wasPassword(input)) && !isForCode(input) && !isOnlyForCode(input)
 
-const isUsername = (input: HTMLInputElement) =>
+export const isUsername = (input: HTMLInputElement): boolean =>
   ['text', 'email', 'tel'].includes(input.type) &&
   (input.type === 'email' ||
     isMarked(input, 'username') ||
     isCalled(input, USERNAME_WORDS) ||
     (input.type === 'tel' && isCalled(input, PHONE_WORDS))) &&
-  !checkAttributes(input, /confirm|filename/) &&
+  !checkAttributes(input, /confirm|filename|(?<!re)search/) &&
   !wasPassword(input) &&
   !isForCode(input)
 
@@ -241,7 +241,7 @@ export function getPasswordConfirmationField(primary: HTMLInputElement): HTMLInp
   return usernameOf(next) === usernameOf(primary) ? next : undefined
 }
 
-function getNewPassword(passwords: readonly HTMLInputElement[]) {
+export function getNewPassword(passwords: readonly HTMLInputElement[]): HTMLInputElement | undefined {
   const isRepeated = (input: HTMLInputElement) =>
     passwords.some(other => other !== input && textOf(other) === textOf(input))
   return (

@@ -1,5 +1,5 @@
 import { getLastEntered } from './entered.ts'
-import { getNameSentWith, getOnlyPassword, inputsBeside, isMarked, isPassword } from './fields.ts'
+import { getNameSentWith, getOnlyPassword, inputsBeside, isMarked, isPassword, isUsername } from './fields.ts'
 
 /** What the user has entered as their name where no password was asked for yet. */
 let nameOfStepBefore: string | undefined
@@ -21,11 +21,13 @@ export function getPasswordStep(): { username: string; password: HTMLInputElemen
  */
 export function followSteps(): void {
   function noteName({ target, isTrusted }: Event): void {
-    if (!(isTrusted && target instanceof HTMLInputElement && isMarked(target, 'username'))) return
-    const isFirstStep = !inputsBeside(target).some(each => isPassword(each) && each.checkVisibility())
+    if (!(isTrusted && target instanceof HTMLInputElement && isUsername(target))) return
+    const isFirstStep =
+      isMarked(target, 'username') &&
+      !inputsBeside(target).some(each => isPassword(each) && each.checkVisibility())
     nameOfStepBefore = isFirstStep ? target.value : undefined
     presses = 1
-    corvellaPage.send('password-name-entered', nameOfStepBefore ?? '')
+    corvellaPage.send('password-name-entered', { name: target.value, isFirstStep })
   }
 
   function notePress({ target, isTrusted }: Event): void {

@@ -144,21 +144,28 @@ export async function answerRequest(data: unknown, sender: FrameSender): Promise
   else if (count > 1) waiter?.onChoice()
 }
 
-/** By page, until its next document has had it: what comes later may be about another account. */
-const enteredNames = new WeakMap<PageView, { name: string; place: string }>()
+/** By page, the last one, and whether its next document is to have it: what comes later may be about another account. */
+const enteredNames = new WeakMap<PageView, { name: string; place: string; isForNext: boolean }>()
 
-export function noteEnteredName(name: unknown, sender: FrameSender): void {
+export function noteEnteredName(data: unknown, sender: FrameSender): void {
   const place = askerOf(sender)?.place
-  if (place && typeof name === 'string' && sender.frameId === sender.page.documentId)
-    enteredNames.set(sender.page, { name, place })
+  if (!place || !isRecord(data) || typeof data.name !== 'string') return
+  const isForNext = data.isFirstStep === true && sender.frameId === sender.page.documentId
+  enteredNames.set(sender.page, { name: data.name, place, isForNext })
 }
 
 export function takeEnteredName(sender: FrameSender): string | undefined {
   const { page, frameId } = sender
-  if (frameId !== page.documentId) return undefined
   const entered = enteredNames.get(page)
-  enteredNames.delete(page)
-  return entered && entered.place === askerOf(sender)?.place ? entered.name : undefined
+  if (!entered?.isForNext || frameId !== page.documentId) return undefined
+  entered.isForNext = false
+  return entered.place === askerOf(sender)?.place ? entered.name : undefined
+}
+
+/** The site may have completed it to an address. */
+function hasEntered(name: string, { page }: FrameSender, place: string): boolean {
+  const entered = enteredNames.get(page)
+  return entered?.place === place && isNameIn(`${name}@`, entered.name)
 }
 
 /** Whose password was changed. Of two accounts that had the same one, a page without a name may mean either. */
@@ -220,6 +227,7 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
   const mayOnlyConfirm = data.mayOnlyConfirm === true
   const domain = asker.place
   if (typeof password !== 'string') return
+  if (data.mayBeOfOther === true && !(typeof shown === 'string' && hasEntered(shown, sender, domain))) return
   if (neverSaveDomains(settings.get('passwordsNeverSaveDomains')).includes(domain)) return
   try {
     // Whoever has signed in types on elsewhere, so no PIN is asked: while it locks, a saved login is offered again. To

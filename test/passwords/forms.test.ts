@@ -138,6 +138,9 @@ const CODES = `<input type="hidden" name="username" value="ada"><input type="pas
   <input type="password" name="digit" maxlength="1">`
 const FIXED = inForm(FIELDS.replace('name="username"', 'name="username" value="bob" readonly'))
 const PASSWORD = inForm('<input type="password" name="password" autofocus>')
+const sentWith = (name: string, label: string) =>
+  inForm(`<input type="hidden" name="username" value="${name}">
+    <label>${label} <input type="password" name="password"></label>${BUTTON}`)
 const askFor = (name: string) => `<form action="password">${name}</form>`
 
 const BY_SCRIPT = `<div id="box"><label>E-mail <input name="a1"></label><input type="password" name="a2">
@@ -195,6 +198,9 @@ const STEPS = {
   marked: askFor('<input name="who" autocomplete="username webauthn" autofocus>'),
   newsletter: askFor('<input type="email" name="who" autofocus>'),
   password: PASSWORD,
+  'first-step': `<form action="second-step"><input type="email" name="who" autofocus></form>`,
+  'second-step': sentWith('ada@a.example', 'Enter your password'),
+  'delete-carl': `<input name="search" placeholder="Search users" autofocus>${sentWith('carl', 'Your password')}`,
 }
 
 const address = (host: string, name: string) => site.at(host, `page${Object.keys(PAGES).indexOf(name)}`)
@@ -497,6 +503,28 @@ test('a login is offered from a component, and in two steps if the site marks th
     await becomes(offer, isOffered ? ['ada@a.example', 'adas'] : null)
     if (isOffered) await closeBar()
   }
+})
+
+test("a password is offered with a name that nobody sees if the user has entered that, as it else may confirm another's", async () => {
+  const sendPassword = async (page: TabPage, password: string) => {
+    await page.click('[type="password"]')
+    browser.type(`${password}\n`)
+    await browser.findPage('/session')
+    // What the page has reported was answered before this.
+    await invoke(browser, 'passwordPin:status')
+  }
+  await visit(browser, site.at('unseen', 'first-step'))
+  browser.type('Ada@a.example\n')
+  await sendPassword(await browser.findPage('/second-step?who=Ada%40a.example'), 'refused')
+  await becomes(offer, ['ada@a.example', 'refused'])
+  await sendPassword(await visit(browser, site.at('unseen', 'second-step')), 'adas')
+  await becomes(offer, ['ada@a.example', 'adas'])
+  await closeBar()
+  const page = await visit(browser, site.at('unseen', 'delete-carl'))
+  browser.type('carl')
+  await holds(page, 'carl', 'carl', '')
+  await sendPassword(page, 'adas')
+  assert.equal(await offer(), null)
 })
 
 test('a saved login goes into the form for signing in', async () => {
