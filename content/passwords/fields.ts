@@ -296,10 +296,10 @@ export function getOnlyPassword(): HTMLInputElement | undefined {
 const isToBeSet = (input: HTMLInputElement) => isNewPassword(input) || isCalledNew(input)
 const isForNew = (input: HTMLInputElement) => isToBeSet(input) || isCalled(input, AGAIN_WORDS)
 
-/** Not one for signing up or for changing a password. */
-function isForSigningIn({ password }: LoginFields): boolean {
+/** Not one for signing up or for changing a name or a password. */
+function isForSigningIn({ username, password }: LoginFields): boolean {
   const others = inputsBeside(password).filter(input => input !== password && isPassword(input))
-  const isNew = isToBeSet(password) || others.some(isForNew)
+  const isNew = [username, password].some(isToBeSet) || others.some(isForNew)
   return !isNew && getPasswordConfirmationField(password) === undefined
 }
 

@@ -272,6 +272,7 @@ const PAGES: Record<string, string> = {
   'for a hidden name': inForm(`<input type="hidden" name="username" value="ada">${CHANGE_ALONE}`),
   reset: inForm(RESET),
   'below a reset': inForm(RESET_OF_ADA) + inForm(SIGN_IN),
+  'below a new address': inForm(SIGN_IN.replace('name="email"', 'name="new_email"')) + inForm(SIGN_IN),
   'with a passcode': inForm(`${SIGN_IN}<input type="password" name="passcode">`),
   'for news and renewals': inForm(
     `<input name="email"><label>Password for Nova Innovation, which sets cookies
@@ -540,6 +541,7 @@ test('a saved login goes into the form for signing in', async () => {
     'below a closed panel': ['', '', 'ada', 'adas'],
     'below a card': ['', '', 'ada', 'adas'],
     'below a reset': ['ada', '', 'ada', 'adas'],
+    'below a new address': ['', '', 'ada', 'adas'],
     'with a passcode': ['ada', 'adas', ''],
     'for news and renewals': ['ada', 'adas'],
     'for Nova, as a mark tells': ['ada', 'adas'],
