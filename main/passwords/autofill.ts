@@ -186,13 +186,18 @@ function spellingOf(name: string, saved: readonly Login[]): string {
 const isNameIn = (address: string, name: string) => address.toLowerCase().startsWith(`${name.toLowerCase()}@`)
 
 /**
- * The page may show the address of an account that is saved by its name. But none has two names, and whoever sets the
- * password of another account may have to enter their own.
+ * Whose password was changed, where the saved `owner` had the old one. The page may show the address of an account that is
+ * saved by its name. But none has two names, and whoever sets the password of another account may have to enter their own.
+ * Empty where only the user knows.
  */
-const isOtherAccount = (named: string, saved: string, mayOnlyConfirm: boolean) =>
-  !isNameIn(named, saved) &&
-  !isNameIn(saved, named) &&
-  (mayOnlyConfirm || named.includes('@') === saved.includes('@'))
+function nameToOffer(owner: string, shown: string | undefined, mayOnlyConfirm: boolean): string {
+  if (shown === undefined) return mayOnlyConfirm ? '' : owner
+  const isOwn =
+    isNameIn(shown, owner) ||
+    isNameIn(owner, shown) ||
+    (!mayOnlyConfirm && shown.includes('@') !== owner.includes('@'))
+  return isOwn ? owner : shown
+}
 
 /** A page sees from the save bar whether it has guessed a password. By their sites, those that were wrong. */
 type Misses = Map<string, Set<string>>
@@ -238,16 +243,13 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
       .filter(name => typeof name === 'string')
       .map(name => spellingOf(name, saved))
     const savedName = names.find(name => saved.some(login => login.username === name))
-    const named = savedName ?? names[0]
-    const sureName = data.isSureName === true ? named : undefined
+    const sureName = data.isSureName === true ? names[0] : undefined
     const isChange = typeof replaced === 'string'
     const owner = isChange && savedName === undefined ? findChanged(domain, replaced, saved) : undefined
-    const isForOther =
-      owner !== undefined && sureName !== undefined && isOtherAccount(sureName, owner, mayOnlyConfirm)
-    const changed = isForOther ? undefined : owner
-    // Whose password it was can't be looked up, or isn't sure: the user knows.
-    const isOpen = sureName === undefined && (unlocked ? changed !== undefined && mayOnlyConfirm : isChange)
-    const username = isOpen ? '' : (changed ?? named)
+    // While the saved ones are locked, the user has to say whose password it was.
+    const shownName = isChange && !unlocked ? (sureName ?? '') : names[0]
+    const username =
+      savedName ?? (owner === undefined ? shownName : nameToOffer(owner, sureName, mayOnlyConfirm))
     if (username === undefined) return
     const known = saved.filter(login => login.username === username)
     const isSaved = known.some(login => login.password === password)
