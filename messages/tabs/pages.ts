@@ -27,13 +27,21 @@ export interface NavigationHistory {
 
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'selectAll'
 
+export interface FindOptions {
+  /** Goes on to the next match, or to the one before. */
+  forward?: boolean
+  findNext?: boolean
+  /** Marks and counts the matches, and leaves the user's place in the page alone. */
+  marksOnly?: boolean
+}
+
 /** What a window may ask of a tab's page, by the name of the page's member. */
 export interface PageMembers {
   copyImageAt(x: number, y: number): void
   downloadURL(url: string, staysOnHost?: boolean): void
   edit(command: EditCommand): void
   executeJavaScript(code: string, hasUserGesture?: boolean): unknown
-  findInPage(text: string, options?: { forward?: boolean; findNext?: boolean }): void
+  findInPage(text: string, options?: FindOptions): void
   focus(): void
   goToOffset(offset: number): void
   inspectElement(x: number, y: number): void

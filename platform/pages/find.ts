@@ -1,3 +1,4 @@
+import type { FindOptions } from '../../messages/tabs/pages.ts'
 import type { FindEnd, FrameFind, FrameMatches } from '../inPage/find/index.ts'
 import type { FindResult } from './events.ts'
 import type { Frames, ScriptedDocument } from './frames.ts'
@@ -50,7 +51,7 @@ export class PageFind {
   #found: Found[] = []
   #stretches: Stretch[] = []
   /** Counted through all frames. */
-  #active = 0
+  #active: number | undefined
   #last: Promise<unknown> = Promise.resolve()
   /** How many texts were asked for. */
   #texts = 0
@@ -62,22 +63,27 @@ export class PageFind {
   }
 
   /**
-   * The same text with a direction goes on to the next match. The page may have changed: it is searched each time.
+   * With a direction the same text goes on from the active match. The page may have changed: it is searched each time.
    * Gives nothing when the user has typed on by the time it is the text's turn.
    */
-  find(text: string, isForward?: boolean): Promise<FindResult | undefined> {
-    if (isForward === undefined) this.#texts++
+  find(text: string, options?: FindOptions): Promise<FindResult | undefined> {
+    const isText = !options || options.marksOnly === true
+    if (isText) this.#texts++
     const number = this.#texts
     return this.#inTurn(async () => {
       if (number < this.#texts) return undefined
-      const isStep = isForward !== undefined && text === this.#text
+      const last = text === this.#text ? this.#active : undefined
       await this.#search(text)
       const kept = this.#numberOf(({ found }) => found.active)
       const matches = this.#found.reduce((sum, { count }) => sum + count, 0)
-      const next = isStep ? (kept ?? this.#active) + (isForward ? 1 : -1) : (kept ?? this.#firstOnScreen())
-      this.#active = matches && (next + matches) % matches
+      const isStep = !isText && last !== undefined
+      const next = isStep
+        ? (kept ?? last) + (options.forward === false ? -1 : 1)
+        : (kept ?? this.#firstOnScreen())
+      const active = matches && (next + matches) % matches
+      this.#active = options?.marksOnly ? undefined : active
       await this.#show()
-      return { matches, activeMatchOrdinal: matches && this.#active + 1 }
+      return { matches, activeMatchOrdinal: matches && active + 1 }
     })
   }
 
@@ -128,12 +134,13 @@ export class PageFind {
   }
 
   async #show(): Promise<void> {
+    const active = this.#active ?? Number.POSITIVE_INFINITY
     let end = 0
     const shown = this.#stretches.find(({ count }) => {
       end += count
-      return this.#active < end
+      return active < end
     })
-    const index = shown && shown.first + shown.count - (end - this.#active)
+    const index = shown && shown.first + shown.count - (end - active)
     await Promise.all(
       this.#found.map(found =>
         this.#call(found.document, 'activate', found === shown?.found ? index : undefined),

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { Json } from '../../messages/define.ts'
-import type { EditCommand, NavigationHistory } from '../../messages/tabs/pages.ts'
+import type { EditCommand, FindOptions, NavigationHistory } from '../../messages/tabs/pages.ts'
 import type { DocumentEnd } from '../../messages/viewers.ts'
 import { swallow } from '../debug.ts'
 import type { FindEnd } from '../inPage/find/index.ts'
@@ -502,9 +502,9 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   /** The same text with a direction goes on to the next match. Raises "found-in-page". */
-  async findInPage(text: string, options?: { forward?: boolean; findNext?: boolean }): Promise<void> {
+  async findInPage(text: string, options?: FindOptions): Promise<void> {
     const { find, navigation } = await this.#residence.page
-    const found = await find.find(text, options && (options.forward ?? true))
+    const found = await find.find(text, options)
     if (found) navigation.tell('found-in-page', found)
   }
 

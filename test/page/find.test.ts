@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
@@ -96,6 +97,7 @@ before(async () => {
     deep: 'needle 3',
     link: `<input autofocus><a href="#there">needle</a><p>thread<textarea>word</textarea><script>
       onkeyup = event => { last = event.key }</script>`,
+    long: '<p style="margin-bottom: 8000px">needle'.repeat(3),
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
   browser = await startBrowser()
@@ -242,6 +244,23 @@ test('after Escape the keys are for what was found, and no more for the field be
   await page.until('document.hasFocus()')
   browser.press('Return')
   await page.until(`location.hash === '#there'`)
+})
+
+test('the bar opens with the old text, and leaves the reader where they are until they search for it', async () => {
+  const page = await find('long', 'needle')
+  await counts('1 of 3')
+  browser.press('Escape')
+  await page.until('document.hasFocus()')
+  await page.evaluate('scrollTo(0, 5000)')
+  browser.press('ctrl+f')
+  await browser.until(IS_FINDING)
+  await counts('2 of 3')
+  assert.equal(await page.evaluate('scrollY'), 5000)
+  browser.press('Return')
+  await page.until(`CSS.highlights.get('corvella-find-active')?.size === 1 && scrollY > 5000`)
+  await counts('2 of 3')
+  browser.press('Return')
+  await counts('3 of 3')
 })
 
 test('what was searched for in a private tab does not show in others', async () => {

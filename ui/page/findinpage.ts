@@ -34,7 +34,8 @@ function close(action: StopFindAction = 'clearSelection'): void {
 function search(): void {
   if (activeTab === null) return
   if (input.value) {
-    webviews.call(activeTab, 'findInPage', input.value)
+    // The user may be reading elsewhere, and about to search for something else.
+    webviews.call(activeTab, 'findInPage', input.value, hasSearched ? undefined : { marksOnly: true })
     return
   }
   webviews.call(activeTab, 'stopFindInPage', 'clearSelection')
