@@ -16,18 +16,33 @@ export function getPasswordStep(): { username: string; password: HTMLInputElemen
 }
 
 /**
- * Follows a sign-in that asks for the name first. Only a field that the site itself marks for it counts: an address for
- * a newsletter or a text to search for would be saved as the name of an account.
+ * Only a field that the site itself marks for it counts: an address for a newsletter or a text to search for would be
+ * saved as the name of an account.
  */
+const isFirstStep = (field: HTMLInputElement): boolean =>
+  isMarked(field, 'username') && !inputsBeside(field).some(each => isPassword(each) && each.checkVisibility())
+
+/** Follows a sign-in that asks for the name first. */
 export function followSteps(): void {
-  function noteName({ target, isTrusted }: Event): void {
-    if (!(isTrusted && target instanceof HTMLInputElement && isUsername(target))) return
-    const isFirstStep =
-      isMarked(target, 'username') &&
-      !inputsBeside(target).some(each => isPassword(each) && each.checkVisibility())
-    nameOfStepBefore = isFirstStep ? target.value : undefined
-    presses = 1
-    corvellaPage.send('password-name-entered', { name: target.value, isFirstStep })
+  function noteName(field: HTMLInputElement, pressesToCome: number): void {
+    nameOfStepBefore = isFirstStep(field) ? field.value : undefined
+    presses = pressesToCome
+    corvellaPage.send('password-name-entered', {
+      name: field.value,
+      isFirstStep: nameOfStepBefore !== undefined,
+    })
+  }
+
+  function onChange({ target, isTrusted }: Event): void {
+    if (isTrusted && target instanceof HTMLInputElement && isUsername(target)) noteName(target, 1)
+  }
+
+  /** The site or the browser may have filled the name in. */
+  function onSubmit({ target, isTrusted }: Event): void {
+    if (!isTrusted || !(target instanceof HTMLFormElement)) return
+    const fields = [...target.elements].filter(field => field instanceof HTMLInputElement)
+    const field = fields.find(each => isUsername(each) && isFirstStep(each))
+    if (field?.value) noteName(field, 0)
   }
 
   function notePress({ target, isTrusted }: Event): void {
@@ -38,7 +53,8 @@ export function followSteps(): void {
     else presses -= 1
   }
 
-  addEventListener('change', noteName, true)
+  addEventListener('change', onChange, true)
+  addEventListener('submit', onSubmit, true)
   addEventListener('click', notePress, true)
   corvellaPage.on('password-name-before', name => {
     nameOfStepBefore ??= name

@@ -232,7 +232,6 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
   const mayOnlyConfirm = data.mayOnlyConfirm === true
   const domain = asker.place
   if (typeof password !== 'string') return
-  if (data.mayBeOfOther === true && !(typeof shown === 'string' && hasEntered(shown, sender, domain))) return
   if (neverSaveDomains(settings.get('passwordsNeverSaveDomains')).includes(domain)) return
   try {
     // Whoever has signed in types on elsewhere, so no PIN is asked: while it locks, a saved login is offered again. To
@@ -251,7 +250,9 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
     const username =
       savedName ?? (owner === undefined ? shownName : nameToOffer(owner, sureName, mayOnlyConfirm))
     if (username === undefined) return
-    const known = saved.filter(login => login.username === username)
+    // The user may confirm by their own password what they do with the account of somebody else.
+    const mayBeOfOther = data.mayBeOfOther === true && !hasEntered(username, sender, domain)
+    const known = mayBeOfOther ? saved : saved.filter(login => login.username === username)
     const isSaved = known.some(login => login.password === password)
     if (known.length > 0 && !isSaved) noteMiss(wrongPasswords, domain, password)
     // After too many, what is saved is offered like all else.

@@ -191,11 +191,12 @@ const REFUSED: Record<
 }
 
 /** Pages that are used by the keyboard alone, and whether the name is offered with the password. */
-const TYPED: Record<string, boolean> = { component: true, marked: true, newsletter: false }
+const TYPED: Record<string, boolean> = { component: true, marked: true, remembered: true, newsletter: false }
 const STEPS = {
   component: `<div><template shadowrootmode="open"><form action="password"><input name="username" autofocus>
     <input type="password"><button>Send</button></form></template></div>`,
   marked: askFor('<input name="who" autocomplete="username webauthn" autofocus>'),
+  remembered: askFor('<input name="who" value="ada@a.example" autocomplete="username" autofocus>'),
   newsletter: askFor('<input type="email" name="who" autofocus>'),
   password: PASSWORD,
   'first-step': `<form action="second-step"><input type="email" name="who" autofocus></form>`,
@@ -489,7 +490,7 @@ test('a generated password is given again only for the same account', async () =
 test('a login is offered from a component, and in two steps if the site marks the name', async () => {
   for (const [name, isOffered] of Object.entries(TYPED)) {
     await visit(browser, site.at('typed', name))
-    browser.type('ada@a.example')
+    if (name !== 'remembered') browser.type('ada@a.example')
     if (name === 'component') browser.press('Tab')
     else {
       browser.press('Return')
@@ -504,28 +505,6 @@ test('a login is offered from a component, and in two steps if the site marks th
     await becomes(offer, isOffered ? ['ada@a.example', 'adas'] : null)
     if (isOffered) await closeBar()
   }
-})
-
-test("a password is offered with a name that nobody sees if the user has entered that, as it else may confirm another's", async () => {
-  const sendPassword = async (page: TabPage, password: string) => {
-    await page.click('[type="password"]')
-    browser.type(`${password}\n`)
-    await browser.findPage('/session')
-    // What the page has reported was answered before this.
-    await invoke(browser, 'passwordPin:status')
-  }
-  await visit(browser, site.at('unseen', 'first-step'))
-  browser.type('Ada@a.example\n')
-  await sendPassword(await browser.findPage('/second-step?who=Ada%40a.example'), 'refused')
-  await becomes(offer, ['ada@a.example', 'refused'])
-  await sendPassword(await visit(browser, site.at('unseen', 'second-step')), 'adas')
-  await becomes(offer, ['ada@a.example', 'adas'])
-  await closeBar()
-  const page = await visit(browser, site.at('unseen', 'delete-carl'))
-  browser.type('carl')
-  await holds(page, 'carl', 'carl', '')
-  await sendPassword(page, 'adas')
-  assert.equal(await offer(), null)
 })
 
 test('a saved login goes into the form for signing in', async () => {
@@ -605,6 +584,40 @@ test('a password that is changed belongs to the one login that had it, unless an
   // What the page has reported was answered before this.
   await invoke(browser, 'passwordPin:status')
   assert.equal(await offer(), null)
+})
+
+test("a password is offered with a name that nobody sees, unless it is the user's own that confirms another's", async () => {
+  const sendPassword = async (page: TabPage, password: string) => {
+    await page.click('[type="password"]')
+    browser.type(`${password}\n`)
+    await browser.findPage('/session')
+    // What the page has reported was answered before this.
+    await invoke(browser, 'passwordPin:status')
+  }
+  await visit(browser, site.at('unseen', 'first-step'))
+  browser.type('Ada@a.example\n')
+  await sendPassword(await browser.findPage('/second-step?who=Ada%40a.example'), 'refused')
+  await becomes(offer, ['ada@a.example', 'refused'])
+  await sendPassword(await visit(browser, site.at('unseen', 'second-step')), 'adas')
+  await becomes(offer, ['ada@a.example', 'adas'])
+  await closeBar()
+  await invoke(browser, 'credentialStoreSetPassword', {
+    domain: 'unseen.localhost',
+    username: 'ada@a.example',
+    password: 'adas',
+  })
+  const cases: [password: string, offered: string[] | null][] = [
+    ['adas', null],
+    ['carls', ['carl', 'carls']],
+  ]
+  for (const [password, offered] of cases) {
+    const page = await visit(browser, site.at('unseen', 'delete-carl'))
+    browser.type('carl')
+    await holds(page, 'carl', 'carl', '')
+    await sendPassword(page, password)
+    await becomes(offer, offered)
+  }
+  await closeBar()
 })
 
 test("the second step of a sign-in gets the password of the first one's name when the user asks", async () => {
