@@ -149,7 +149,7 @@ export type SkillStep = (
   peers?: Peers
   /** The kinds of texts that tell whom or what that thing is about, the surest first. No skill keeps them. */
   about?: string[][]
-  /** Where those said what was asked for. */
+  /** Where those said what was asked for. Empty where nothing ties the step to a search: only the agent knows that thing. */
   saidAt?: SaidPlace[]
   /** Which kind of them had come since the last text was typed: with nobody found, it stays as it was. */
   news?: number

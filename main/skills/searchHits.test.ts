@@ -188,6 +188,50 @@ test('a search that finds nobody leaves who was there, whatever the page says of
   assert.equal(isAskedFor({ ...step, about: [['Number']] }, [], [['bob (4712)']], { Number: '4712' }), false)
 })
 
+test('after a search, a step that nothing ties to it is done to no other thing until one that it has found was worked on', () => {
+  const marks = { isMarked: false, isOnly: true, isFruitless: false }
+  const peers = { list: '', names: ['Open', 'Solved'], ...marks }
+  const state = { t: 'select', el: { tag: 'select', label: 'State' }, value: 'Solved', peers }
+  const solve = { t: 'click', el: { tag: 'button', text: 'Solve' }, peers }
+  const near = (...lines: string[]) => [['new laptop'], [], lines]
+  const link = { t: 'click', el: { tag: 'a', text: 'Help', href: '/help' }, peers }
+  const named = { t: 'click', el: { tag: 'a', text: 'T-312' }, peers }
+  const inRow = { ...solve, el: { ...solve.el, row: 'New laptop\nT-312', up: '1' } }
+  const cases: [steps: object[], now: string[][], isRun: boolean][] = [
+    [[{ ...state, about: near('open') }], near('open'), false],
+    [[{ ...solve, about: near('open') }], near('open'), false],
+    [[link, solve], near('open'), false],
+    [[{ ...solve, peers: undefined, about: near('t-312') }, solve], near('open'), false],
+    [[{ ...solve, about: near('t-312 from cy') }], near('t-311 from bob'), true],
+    [[{ ...solve, about: near('t-312 from cy') }], near('t-310 from ann'), false],
+    // The number can stand only far from the button.
+    [
+      [{ ...solve, about: [...near('open'), ['t-312 from cy']] }],
+      [...near('open'), ['t-311 from bob']],
+      true,
+    ],
+    [
+      [{ ...solve, about: [...near('open'), ['t-312 from cy']] }],
+      [...near('open'), ['t-310 from ann']],
+      false,
+    ],
+    [[named, solve], near('open'), true],
+    [[inRow, solve], near('open'), true],
+    [[{ ...solve, about: near('t-312 from cy') }, state], near('open'), true],
+    [[{ ...solve, peers: undefined }], near('open'), true],
+    [[{ ...solve, el: { tag: 'button', text: 'Search' } }], near('open'), true],
+    [[link], near('open'), true],
+  ]
+  for (const [steps, now, isRun] of cases) {
+    const search = {
+      step: { t: 'type', el: { tag: 'input', type: 'search' }, value: 'T-312' },
+      askFor: 'Ticket',
+    }
+    const last = keptSteps([search, ...steps.map(step => ({ step, askFor: undefined }))]).at(-1)!
+    assert.equal(isAskedFor(last, [], now, { Ticket: 'T-311' }), isRun, JSON.stringify([steps, now]))
+  }
+})
+
 test('a search has brought what the page did not say before, but for the text itself', () => {
   const search = { text: '4711', said: 'seen last: cy' }
   const cases: [about: string[][], kind: number | undefined][] = [

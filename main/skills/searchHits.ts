@@ -104,22 +104,28 @@ const POINTS = /\b(?:go|jump|skip|scroll) to\b|\bgehe? zu\b|\baller à|\bir a\b|
 /** Notes of each thing by which asked texts it may have been found, unless it goes by them. */
 export function traceFinders() {
   let asked: { name: string; value: string; isLine: boolean; isLookup: boolean; isPointer: boolean }[] = []
+  /** Whether no step yet was done to what the last search has found. */
+  let isSearching = false
   return (step: SkillStep, value: string): SkillStep => {
     const { peers, about = [], news, ...kept } = step
-    if (kept.t === 'navigate') asked = []
+    if (kept.t === 'navigate') {
+      asked = []
+      isSearching = false
+    }
     const finders = asked
     const name = askedName(kept)
     if (name && value && 'el' in kept) {
       const isPointer = POINTS.test(fieldName(kept.el))
       const isLine = kept.el.tag === 'input'
       asked = [...asked, { name, value, isLine, isLookup: isLookup(kept, value), isPointer }]
+      isSearching ||= isSearch(kept.el)
     }
     if (finders.length === 0 || !('el' in kept)) return kept
-    const tracesOf = (some: typeof finders) => {
+    const tracesOf = (some: typeof finders, mustBeTold = false) => {
       // Another comment can have more lines.
       const saidAt = some.flatMap(({ name, value, isLine, isLookup }) => {
         const texts = isFirstIn(kept.el, `{${name}}`) ? withoutFirst(about, value) : about
-        const isSought = isLookup && news !== undefined
+        const isSought = isLookup && (news !== undefined || mustBeTold)
         return isLine && value.length >= MIN_LENGTH ? placesOf(texts, name, value, isSought) : []
       })
       const foundBy = Object.fromEntries(some.map(each => [each.name, fingerprint(each.value)]))
@@ -129,17 +135,27 @@ export function traceFinders() {
     const isRepeated = ({ name, value, isLookup }: (typeof finders)[number]) =>
       news !== undefined && isLookup && isNumber(value) && isFirstIn(kept.el, `{${name}}`)
     const names = finders.filter(each => !isRepeated(each)).map(each => each.name)
-    if (isNamedByAsked(kept.el, names)) return kept
+    const isNamed = isNamedByAsked(kept.el, names)
     // Any other line of a card may only repeat the search.
     const inRow = finders.filter(each => saysAsked(rowOf(kept.el), [each.name]))
+    const isOfSearch = isSearch(kept.el)
+    if (!isOfSearch && (isNamed || inRow.length > 0)) isSearching = false
+    if (isNamed) return kept
     if (inRow.length > 0) return { ...kept, ...tracesOf(inRow) }
     const lookups = finders.flatMap(each => (each.isLookup ? each.name : []))
     const isUnderTitle = lookups.length > 0 && kept.el.group !== undefined
     if (!(peers || isUnderTitle || news !== undefined)) return kept
     const isPointedAt = finders.at(-1)!.isPointer && kept.el.row !== undefined
+    // The search's own controls have no peers, and a link only leads on.
+    const mayBeFound = isSearching && peers !== undefined && !isOfSearch
+    const mustBeTold = mayBeFound && !kept.el.href
+    const traces = tracesOf(finders, mustBeTold)
+    const isTold = news !== undefined || traces.saidAt?.some(({ beside }) => beside.length > 0)
+    if (mayBeFound && isTold) isSearching = false
     return {
       ...kept,
-      ...tracesOf(finders),
+      ...traces,
+      ...(mustBeTold && !isTold && { saidAt: [] }),
       ...(news !== undefined && { news }),
       ...(lookups.length > 0 && { lookups }),
       ...(peers && {
@@ -190,16 +206,16 @@ export function isAskedFor(
   now: readonly string[][],
   params: SkillValues,
 ): boolean {
-  const { about, saidAt = [], news, foundBy = {} } = step
+  const { about, saidAt, news, foundBy = {} } = step
   // An older skill knows that they said it, and not where.
-  if (about) return false
+  if (about || saidAt?.length === 0) return false
   const todays = (name: string) => params[name]?.trim() ?? ''
   const isSaid = (place: SaidPlace) => {
     const value = todays(place.name)
     const isFirst = 'el' in step && isFirstIn(step.el, value)
-    return isSaidAgain(place, saidAt, isFirst ? withoutFirst(now, value) : now, value)
+    return isSaidAgain(place, saidAt!, isFirst ? withoutFirst(now, value) : now, value)
   }
-  if (!saidAt.every(isSaid)) return false
+  if (saidAt && !saidAt.every(isSaid)) return false
   const old = news === undefined ? [] : (before[news] ?? [])
   return old.length === 0 || isReplaced(old, now[news!] ?? [], Object.keys(foundBy).map(todays))
 }

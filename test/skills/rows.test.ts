@@ -457,6 +457,10 @@ test('the button of a text is none of what that may have found', () =>
       [form(), true, box('Ann', 'data-it')],
       ['<input><div>[*Ann][Bob][Cy]</div>', true],
       [form(table('Ann | [*Open]', 'Bob | [Open]', 'Cy | [Open]')), true],
+      ['<h1>Orders</h1><div><input></div><div>[*Show]</div><p>None yet</p>', false],
+      // The only row that a search has left, and a customer beside it.
+      [`<input>${list('Ann [*Open]')}`, true],
+      ['<input><div><p>Ann</p>[*Lock]</div>', true],
     ]
     for (const [before, isHit, after = ''] of cases)
       assert.equal(
@@ -553,6 +557,13 @@ test('what a search has found is known where the page names it, and not by what 
         show: (sought, [, name, , , own, assistant]) =>
           `<div class="card"><div>Results for “${sought}”</div><h5>${name}</h5><p>${mail(own)}</p>
           <p>Assistant: ${mail(assistant)}</p>[*Delete]</div>`,
+      },
+      {
+        by: 1,
+        not: [],
+        show: (_sought, [number, name, , parcel]) =>
+          `<div><h2>Parcel ${parcel}</h2><p>${name}</p><label>State <select data-it><option>Open</select></label></div>
+          ${number === ann[0] ? '' : '<p>1 note</p>'}`,
       },
     ]
     for (const { by, not, show } of cases) {
