@@ -38,11 +38,8 @@ function runFiles(files, { atATime, minutesEach, variables, report = 'inherit' }
 
 const isEndToEnd = path => path.startsWith('test/')
 
-/**
- * Most of their time they wait, as the agent, a replay or a watcher does for its page: beside two busy browsers is room for
- * two.
- */
-const isPatient = path => /^test\/(?:agent|skills|tabsPort|watchers)\//.test(path)
+/** Most of their time they wait, as a replay or a watcher does for its page: beside two busy browsers is room for one. */
+const isPatient = path => /^test\/(?:skills|watchers)\//.test(path)
 
 /** Runs tests beside others, whose report theirs would tear apart. */
 function inOnePiece(name, runTests) {
@@ -66,7 +63,7 @@ const STEPS = {
     const runs = [
       // They start no browser, and have time until the others are done.
       inOnePiece('unit', report => STEPS.unit(undefined, { atATime: 2, report })),
-      inOnePiece('patient', report => STEPS.e2e(files.filter(isPatient), { atATime: 2, report })),
+      inOnePiece('patient', report => STEPS.e2e(files.filter(isPatient), { atATime: 1, report })),
       STEPS.e2e(files.filter(path => !isPatient(path))),
     ]
     return (await Promise.all(runs)).every(Boolean)
