@@ -25,7 +25,7 @@ import { invoke } from '../support/ipc.ts'
 import { choose } from '../support/menu.ts'
 import { idOf } from '../support/modelPlan.ts'
 import { startSyncServer } from '../support/syncServer.ts'
-import { editAddress, openTab, showsTabs, visit } from '../support/tabs.ts'
+import { editAddress, openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
 import {
   isSynced,
@@ -159,7 +159,8 @@ async function letAgentFileTicket(): Promise<void> {
 }
 
 async function recordSkill(): Promise<void> {
-  const page = await visit(browser, `${board.address}/leave`)
+  await typeAddress(browser, `${board.address}/leave`)
+  const page = await browser.findPage('/login', `document.readyState === 'complete' && document.hasFocus()`)
   await holds(page, 'ada', PASSWORD)
   await showView(browser, 'Skills')
   await clickButton(browser, 'Record a new skill')

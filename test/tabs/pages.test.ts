@@ -308,6 +308,7 @@ for (const name of ['editsHere', 'editsElsewhere', 'plays']) {
     await open(name)
     const page = await browser.findPage(`/${name}`, `document.readyState === 'complete'`)
     await page.click('iframe')
+    await page.until(`document.activeElement.matches('iframe')`)
     browser.type('a')
     await showsTabs(browser, 'one', '[a]')
     browser.press('ctrl+l')
