@@ -1,7 +1,7 @@
 import type { FindOptions } from '../../messages/tabs/pages.ts'
 import type { FindEnd, FrameFind, FrameMatches } from '../inPage/find/index.ts'
 import type { FindResult } from './events.ts'
-import type { Frames, ScriptedDocument } from './frames.ts'
+import type { FrameDocument, Frames, ScriptedDocument } from './frames.ts'
 
 const FIND = 'corvellaFind'
 /** A frame that does not answer must not hold up the others. */
@@ -87,14 +87,21 @@ export class PageFind {
     })
   }
 
-  end(action: FindEnd): Promise<void> {
+  /** Gives the frame in which that leaves the user. */
+  end(action: FindEnd): Promise<FrameDocument | undefined> {
     return this.#inTurn(async () => {
       const found = this.#found
       this.#text = ''
       this.#found = []
       this.#stretches = []
-      await Promise.all(found.map(({ document }) => this.#call(document, 'end', action)))
+      const isLeft = await Promise.all(found.map(({ document }) => this.#call(document, 'end', action)))
+      const left = found[isLeft.indexOf(true)]
+      return left && this.#frames.byId(left.document.frameId)
     })
+  }
+
+  async takeFocus(document: FrameDocument): Promise<void> {
+    await this.#call(document, 'takeFocus')
   }
 
   /** A step starts from where the one before it has arrived. */

@@ -105,6 +105,11 @@ export class FrameMessages {
     return this.#feigners > 0
   }
 
+  /** Gives the frame in use, once it has the keyboard that the interface gives back to the page right now. */
+  keyboardReturns(): Promise<FrameDocument | undefined> {
+    return this.#inUse.settled()
+  }
+
   /** For what a menu does in the page. Gives the frame in use, once that has the keyboard again if it noticed the loss. */
   async afterMenu(): Promise<FrameDocument | undefined> {
     if (!this.isFocusFeigned) return this.#inUse.settled()

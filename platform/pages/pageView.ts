@@ -509,7 +509,12 @@ export class PageView extends EventEmitter<PageEvents> {
   }
 
   async stopFindInPage(action: FindEnd): Promise<void> {
-    await (await this.#residence.page).find.end(action)
+    const { find, messages } = await this.#residence.page
+    const left = await find.end(action)
+    if (!left) return
+    // The engine gives the keyboard back to the frame that had it before the search.
+    const inUse = await messages.keyboardReturns()
+    if (inUse !== left || !left.isMainFrame) await find.takeFocus(left)
   }
 
   /** As long as its menu has the keyboard, the page believes to have it. */

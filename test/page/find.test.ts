@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
 import { choose } from '../support/menu.ts'
@@ -62,6 +63,11 @@ const IS_IN_SIGHT = `(() => {
 
 const IS_FINDING = `document.activeElement.id === 'findinpage-input' && document.hasFocus()`
 
+/** How long the keyboard takes at most to come to the frame of a match. */
+const LEAVES_USER = 300
+
+const KEYS_HEARD = '<script>onkeyup = event => { last = event.key }</script>'
+
 let site: Site
 let browser: Browser
 
@@ -95,8 +101,11 @@ before(async () => {
     first: 'needle 1',
     outer: '<iframe src="deep"></iframe><p>needle 4',
     deep: 'needle 3',
-    link: `<input autofocus><a href="#there">needle</a><p>thread<textarea>word</textarea><script>
-      onkeyup = event => { last = event.key }</script>`,
+    link: `<input autofocus><a href="#there">needle</a><p>thread<textarea>word</textarea>${KEYS_HEARD}<div>
+      <template shadowrootmode="open" shadowrootdelegatesfocus>caption<input></template></div>`,
+    beside: `<input autofocus>side${KEYS_HEARD}<iframe src="near"></iframe><iframe src="OTHER/far"></iframe>`,
+    near: `close${KEYS_HEARD}<textarea>word</textarea>`,
+    far: `away${KEYS_HEARD}<textarea>thread</textarea>`,
     long: '<p style="margin-bottom: 8000px">needle'.repeat(3),
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
@@ -214,6 +223,15 @@ test('after Escape the keys are for what was found, and no more for the field be
   browser.press('Tab')
   await page.until(`document.activeElement.matches('textarea')`)
 
+  await find('link', 'caption')
+  await counts('1 of 1')
+  browser.press('Escape')
+  await page.until(`document.hasFocus() && String(getSelection()) === 'caption'`)
+  browser.type('y')
+  await page.until(
+    `last === 'y' && document.querySelector('div').shadowRoot.querySelector('input').value === ''`,
+  )
+
   await find('link', 'word')
   await counts('1 of 1')
   browser.press('Escape')
@@ -244,6 +262,41 @@ test('after Escape the keys are for what was found, and no more for the field be
   await page.until('document.hasFocus()')
   browser.press('Return')
   await page.until(`location.hash === '#there'`)
+})
+
+test('after Escape the keys are for the frame that holds what was found, wherever they went before', async () => {
+  const page = await visit(browser, `${site.address}/beside`)
+  const far = await browser.findFrame('/far')
+  const near = 'frames[0]'
+  const steps = [
+    ['word', page, near, 'a'],
+    ['side', page, 'window', 'b'],
+    ['close', page, near, 'c'],
+    ['thread', far, 'window', 'd'],
+    ['close', page, near, 'e'],
+    ['away', far, 'window', 'f'],
+    ['side', page, 'window', 'g'],
+  ] as const
+  let written = ['', 'word', 'thread']
+  for (const [text, place, frame, letter] of steps) {
+    browser.press('ctrl+f')
+    await browser.until(IS_FINDING)
+    browser.type(text)
+    await browser.until(`document.activeElement.value === '${text}'`)
+    await counts('1 of 1')
+    browser.press('Escape')
+    await place.until(`${frame}.document.hasFocus() && !${frame}.CSS.highlights.has('corvella-find')`)
+    await sleep(LEAVES_USER)
+    browser.type(letter)
+    await place.until(`${frame}.last === '${letter}'`)
+    written = written.map(value => (value === text ? letter : value))
+    const fields = [
+      await page.evaluate(`document.querySelector('input').value`),
+      await page.evaluate(`frames[0].document.querySelector('textarea').value`),
+      await far.evaluate(`document.querySelector('textarea').value`),
+    ]
+    assert.deepEqual(fields, written, text)
+  }
 })
 
 test('the bar opens with the old text, and leaves the reader where they are until they search for it', async () => {

@@ -25,7 +25,10 @@ export interface FrameFind {
   search(text: string): FrameMatches
   /** Makes a match the active one and brings it into view; without a number there is none. */
   activate(index?: number): void
-  end(action: FindEnd): void
+  /** Tells whether that leaves the user in this frame. */
+  end(action: FindEnd): boolean
+  /** Takes the focus to where the search has left the user, from whichever frame has it. */
+  takeFocus(): void
 }
 
 export type FindEnd = 'clearSelection' | 'keepSelection' | 'activateSelection'
@@ -44,6 +47,8 @@ let matches: Match[] = []
 let active: Match | undefined
 /** Round a field in which the match itself can't be marked. */
 let outline: Animation | undefined
+/** What has the focus after a search, if anything. */
+let leftIn: Element | undefined
 
 function mark(name: string, pieces: readonly Piece[], priority: number): void {
   const highlight = new Highlight()
@@ -117,14 +122,22 @@ const find: FrameFind = {
     CSS.highlights.delete(ACTIVE)
     // The page's developer would find it among their own.
     document.adoptedStyleSheets = document.adoptedStyleSheets.filter(each => each !== sheet)
-    if (!found || action === 'clearSelection') return
+    if (!found || action === 'clearSelection') return false
     const holders = holdersOf(found[0])
     // The keys are for the link, field or editor that holds it. A field without the selection would write none.
-    if (!holders.filter(isTabStop).some(takesFocus)) leaveFocusAt(found[0])
+    leftIn = holders.filter(isTabStop).find(takesFocus)
+    if (!leftIn) leaveFocusAt(found[0])
     select(found)
     holders[0]?.dispatchEvent(new Event(SEARCH_ENDED, { bubbles: true, composed: true }))
     const link = holders.find(holder => holder.matches('a[href]'))
     if (action === 'activateSelection' && link instanceof HTMLElement) link.click()
+    return true
+  },
+
+  takeFocus() {
+    window.focus()
+    if (leftIn) takesFocus(leftIn)
+    else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   },
 }
 
