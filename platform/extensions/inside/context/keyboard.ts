@@ -180,7 +180,13 @@ export function waitForKeyboard(): (bareFrame: Window) => void {
     /** By a press here, from a page beside this one. */
     let isComing = false
     page.addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
+    /** The page around a frame doesn't hear that the keyboard has come into it. */
+    function giveWanted(): void {
+      const next = nextFocused()
+      if (next?.ownerDocument === page.document) next.focus(wanted.options)
+    }
     page.addEventListener('focus', () => {
+      if (isComing) setTimeout(giveWanted)
       isComing = false
     })
     // It comes by way of the window. A page that hears only after the press that the window has it loses it again.
