@@ -76,12 +76,12 @@ export class PageFind {
       await this.#search(text)
       const kept = this.#numberOf(({ found }) => found.active)
       const matches = this.#found.reduce((sum, { count }) => sum + count, 0)
-      const isStep = !isText && last !== undefined
-      const next = isStep
-        ? (kept ?? last) + (options.forward === false ? -1 : 1)
-        : (kept ?? this.#firstOnScreen())
+      const from = kept ?? (isText ? undefined : last)
+      const step = isText ? 0 : options.forward === false ? -1 : 1
+      // Where none is active, the first on the screen is the next one.
+      const next = from === undefined ? this.#firstOnScreen() + Math.min(step, 0) : from + step
       const active = matches && (next + matches) % matches
-      this.#active = options?.marksOnly ? undefined : active
+      this.#active = options?.marksOnly ? kept : active
       await this.#show()
       return { matches, activeMatchOrdinal: matches && active + 1 }
     })

@@ -2,7 +2,7 @@ import { TEXT_MOVED } from '../../../messages/viewers.ts'
 import { isTabStop } from '../../shared/tabStop.ts'
 import { SEARCH_ENDED } from '../wire.ts'
 import { type FramePlace, findMatches, type Match, numberIn, type Piece } from './matches.ts'
-import { firstOnScreen, holdersOf, rangeOf, reveal } from './reveal.ts'
+import { firstOnScreen, holdersOf, isSelectedOnScreen, rangeOf, reveal } from './reveal.ts'
 
 /**
  * Finds text in a frame and marks it with CSS highlights, so that neither the page's document nor its selection
@@ -91,7 +91,11 @@ const find: FrameFind = {
     const found = findMatches(text)
     matches = found.matches
     mark(MATCHES, matches.flat(), 0)
-    const same = matches.findIndex(([{ node, from }]) => node === active?.[0].node && from === active[0].from)
+    const same = matches.findIndex(
+      active
+        ? ([{ node, from }]) => node === active![0].node && from === active![0].from
+        : isSelectedOnScreen,
+    )
     const isKept = same >= 0
     return {
       count: matches.length,

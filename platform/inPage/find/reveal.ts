@@ -47,6 +47,16 @@ function isAboveScreen([piece]: Match): boolean {
   return box.bottom <= 0
 }
 
+/** Whether the last search has left it selected, and the user has not gone on to another place since. */
+export function isSelectedOnScreen(match: Match): boolean {
+  const [{ node, from }] = match
+  const selection = getSelection()
+  if (selection?.type !== 'Range' || selection.anchorNode !== node || selection.anchorOffset !== from)
+    return false
+  const { top, bottom } = boxOf(match[0])
+  return bottom > 0 && top < innerHeight
+}
+
 /**
  * The number of the first match that is not above the screen. In a long text the engine takes a millisecond to measure
  * one, but there they stand one below the other: few of them have to be measured.
