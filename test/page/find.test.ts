@@ -71,6 +71,17 @@ const KEYS_HEARD = '<script>onkeyup = event => { last = event.key }</script>'
 let site: Site
 let browser: Browser
 
+async function openBar(): Promise<void> {
+  browser.press('ctrl+f')
+  await browser.until(IS_FINDING)
+}
+
+async function searchFor(text: string): Promise<void> {
+  await openBar()
+  browser.type(text)
+  await browser.until(`document.activeElement.value === ${JSON.stringify(text)}`)
+}
+
 const counts = (expected: string) =>
   becomes(
     () => browser.evaluate(`document.getElementById('findinpage-count').textContent.split(' m')[0]`),
@@ -79,10 +90,7 @@ const counts = (expected: string) =>
 
 async function find(name: string, text: string): Promise<TabPage> {
   const page = await visit(browser, `${site.address}/${name}`)
-  browser.press('ctrl+f')
-  await browser.until(IS_FINDING)
-  browser.type(text)
-  await browser.until(`document.activeElement.value === ${JSON.stringify(text)}`)
+  await searchFor(text)
   return page
 }
 
@@ -131,20 +139,6 @@ test('the next step finds what the page has added since', async () => {
   await page.evaluate(`document.body.prepend('needle'); document.body.append('needle')`)
   browser.press('Return')
   await counts('3 of 3')
-  browser.press('Escape')
-  await page.until(`document.hasFocus() && String(getSelection()) === 'needle'`)
-  browser.press('ctrl+f')
-  await browser.until(IS_FINDING)
-  await counts('3 of 3')
-  browser.press('shift+Return')
-  await counts('2 of 3')
-  browser.press('Escape')
-  await page.until('document.hasFocus()')
-  await page.evaluate('scrollTo(0, 5000)')
-  browser.press('ctrl+f')
-  await browser.until(IS_FINDING)
-  browser.press('shift+Return')
-  await counts('1 of 3')
 })
 
 test('a list box is scrolled to the option that is found', async () => {
@@ -262,8 +256,7 @@ test('after Escape the keys are for what was found, and no more for the field be
   await page.until(`!CSS.highlights.has('corvella-find')`)
   browser.type('fore')
   await page.until(`document.querySelector('input').value === 'before'`)
-  browser.press('ctrl+f')
-  await browser.until(IS_FINDING)
+  await openBar()
   await counts('1 of 1')
   browser.press('Escape')
   await page.until(`document.hasFocus() && !CSS.highlights.has('corvella-find')`)
@@ -293,10 +286,7 @@ test('after Escape the keys are for the frame that holds what was found, whereve
   ] as const
   let written = ['', 'word', 'thread']
   for (const [text, place, frame, letter] of steps) {
-    browser.press('ctrl+f')
-    await browser.until(IS_FINDING)
-    browser.type(text)
-    await browser.until(`document.activeElement.value === '${text}'`)
+    await searchFor(text)
     await counts('1 of 1')
     browser.press('Escape')
     await place.until(`${frame}.document.hasFocus() && !${frame}.CSS.highlights.has('corvella-find')`)
@@ -319,8 +309,7 @@ test('the bar opens with the old text, and leaves the reader where they are unti
   browser.press('Escape')
   await page.until('document.hasFocus()')
   await page.evaluate('scrollTo(0, 5000)')
-  browser.press('ctrl+f')
-  await browser.until(IS_FINDING)
+  await openBar()
   await counts('2 of 3')
   assert.equal(await page.evaluate('scrollY'), 5000)
   browser.press('Return')
@@ -328,15 +317,24 @@ test('the bar opens with the old text, and leaves the reader where they are unti
   await counts('2 of 3')
   browser.press('Return')
   await counts('3 of 3')
+  browser.press('Escape')
+  await page.until(`document.hasFocus() && String(getSelection()) === 'needle'`)
+  await openBar()
+  await counts('3 of 3')
+  browser.press('shift+Return')
+  await counts('2 of 3')
+  browser.press('Escape')
+  await page.until('document.hasFocus()')
+  await page.evaluate('scrollTo(0, 5000)')
+  await openBar()
+  browser.press('shift+Return')
+  await counts('1 of 3')
 })
 
 test('what was searched for in a private tab does not show in others', async () => {
   await openTab(browser, `${site.address}/list`, 'ctrl+shift+p')
   await hasKeyboard(browser, '/list')
-  browser.press('ctrl+f')
-  await browser.until(IS_FINDING)
-  browser.type('secret')
-  await browser.until(`document.activeElement.value === 'secret'`)
+  await searchFor('secret')
   browser.press('Escape')
   await browser.until('!document.hasFocus()')
   browser.press('ctrl+w')

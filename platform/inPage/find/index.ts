@@ -73,6 +73,10 @@ function takesFocus(element: Element): boolean {
   return (element.getRootNode() as Document | ShadowRoot).activeElement === element
 }
 
+function dropFocus(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+}
+
 /** Takes the focus from all. Tab goes on from where the engine has last seen it: the selection counts for nothing. */
 function leaveFocusAt({ node }: Piece): void {
   const place = document.createElement('span')
@@ -81,7 +85,7 @@ function leaveFocusAt({ node }: Piece): void {
   takesFocus(place)
   place.remove()
   // Nothing can have it in a drawing, for instance.
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  dropFocus()
 }
 
 const find: FrameFind = {
@@ -91,11 +95,8 @@ const find: FrameFind = {
     const found = findMatches(text)
     matches = found.matches
     mark(MATCHES, matches.flat(), 0)
-    const same = matches.findIndex(
-      active
-        ? ([{ node, from }]) => node === active![0].node && from === active![0].from
-        : isSelectedOnScreen,
-    )
+    const isActive = ([{ node, from }]: Match) => node === active?.[0].node && from === active[0].from
+    const same = matches.findIndex(active ? isActive : isSelectedOnScreen)
     const isKept = same >= 0
     return {
       count: matches.length,
@@ -141,7 +142,7 @@ const find: FrameFind = {
   takeFocus() {
     window.focus()
     if (leftIn) takesFocus(leftIn)
-    else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    else dropFocus()
   },
 }
 
