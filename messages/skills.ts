@@ -15,6 +15,8 @@ export const TARGET_FIELDS = [
   'label',
   /** Where a link leads on its site. */
   'href',
+  /** The same without its numbers, for a link that is the name of what is asked for at each run. */
+  'page',
   /** What its row or part of the page says, and how many levels up that is. Without such an element: the titles above it. */
   'row',
   'up',

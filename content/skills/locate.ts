@@ -139,6 +139,10 @@ function isSameLink(element: Element, { href, text = '' }: StepTarget): boolean 
   return first === '' ? text === '' : normalised(text).startsWith(normalised(first))
 }
 
+/** Another thing has another name, which leads to a page of the same kind. */
+const isNameOfAsked = (element: Element, { page }: StepTarget) =>
+  page !== undefined && withoutNumbers(linkAddress(element)) === page
+
 /** "Cart, 2 items" */
 const withoutAmount = (name: string) => name.replace(/\d+ (?=\p{Ll})/gu, '')
 
@@ -157,6 +161,7 @@ function doesTheSame(element: Element, target: StepTarget): boolean {
     if (isOthers) return false
   }
   if ((isField && keepsMark(element, target)) || isSameLink(element, target)) return true
+  if (isNameOfAsked(element, target)) return true
   const labels = labelsOf(element)
   const isLabelled = isField || type === 'checkbox' || type === 'radio'
   const before = isLabelled ? label : text
@@ -189,7 +194,7 @@ function byPlace(target: StepTarget): Element[] {
   return inOwnRow([...placesOf(target)], target).filter(element => {
     const now = corvDescribe(element)
     const isAlike = MARKS.every(mark => markOf(now, mark) === markOf(target, mark))
-    return isAlike && isWordedAlike(element, target)
+    return isAlike && (isNameOfAsked(element, target) || isWordedAlike(element, target))
   })
 }
 

@@ -1,5 +1,6 @@
 import { namesDay } from '../../ext/passingTexts.ts'
 import { ANYTHING, type SkillStep, type StepTarget } from '../../messages/skills.ts'
+import { saysWhole } from './mentions.ts'
 import { THING_NUMBER } from './ownThings.ts'
 import type { AskedValues } from './told.ts'
 
@@ -102,4 +103,22 @@ export function withAskedHeading(step: SkillStep, asked: AskedValues): SkillStep
   const { href: _href, thing: _thing, spot, ...kept } = el
   const isInSpot = el.row !== undefined && spot !== undefined && spot !== 'first'
   return { ...step, el: { ...kept, heading, ...(isInSpot && { spot }) } }
+}
+
+/**
+ * A link that names a thing leads to a page with that title. Who has looked for its number or its address wants the link in the
+ * same place of the row that says today's, whatever the name there.
+ */
+export function withPageOfThing(
+  step: SkillStep,
+  recorded: SkillStep,
+  titles: readonly string[],
+  asked: AskedValues,
+): SkillStep {
+  if (step.t !== 'click' || recorded.t !== 'click') return step
+  const { href, text } = recorded.el
+  const names = asked.filter(([, value]) => /[\d@]/.test(value)).map(([name]) => name)
+  const isBeside = saysAsked(step.el.row, names) && !saysAsked(step.el.text, names)
+  if (!href || !text || !isBeside || !titles.some(title => saysWhole(title, text))) return step
+  return { ...step, el: { ...step.el, page: href.replace(/\d+/g, '') } }
 }

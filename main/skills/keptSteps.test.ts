@@ -230,6 +230,22 @@ test('a text that was asked for leads to nobody whom only the recorded one has f
   assert.deepEqual(row, { t: 'click', el: { tag: 'div', text: '{Address}', chosenFor: '{Address}' } })
 })
 
+test('a link in the row of what is asked for may have another name there if that is the title of its page', () => {
+  const search = { step: { t: 'type', el, value: 'T-312' }, askFor: 'Ticket' }
+  const cases: [text: string, title: string, page?: string][] = [
+    ['New laptop', 'T-312: New laptop', '/t/'],
+    ['Activate', 'New laptop'],
+  ]
+  for (const [text, title, page] of cases) {
+    const link = { t: 'click', el: { tag: 'a', text, href: '/t/312', row: 'T-312\nCy Lund', up: '2' } }
+    const next = { t: 'click', el: { tag: 'button', text: 'Solve' }, about: [[title.toLowerCase()]] }
+    for (const after of [[{ ...link, endsAs: title }], [link, next]]) {
+      const [, kept] = keptSteps([search, ...after.map(step => ({ step, askFor: undefined }))])
+      assert.equal(kept?.t === 'click' && kept.el.page, page, text)
+    }
+  }
+})
+
 test('a thing that an asked text may have found is noted with it, unless it says that text', () => {
   const asked = { t: 'type', el, value: '4711' }
   const marks = { isMarked: true, isOnly: false, isFruitless: false }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../messages/define.ts'
 import { NEW_NUMBER, type SkillStep } from '../../messages/skills.ts'
-import { withAskedHeading, withAskedLine, withNameOfRow } from './foundThings.ts'
+import { withAskedHeading, withAskedLine, withNameOfRow, withPageOfThing } from './foundThings.ts'
 import { MIN_LENGTH, readAsked, withMentions } from './mentions.ts'
 import { goesOnFrom, withoutParts, withoutValue } from './namedValues.ts'
 import { leaveOwnThings } from './ownThings.ts'
@@ -72,7 +72,7 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
   const all = readAsked(steps)
   const asked: [name: string, value: string][] = []
   let before: AskedText | undefined
-  return steps.map(({ recorded: value, ...cleaned }) => {
+  return steps.map(({ recorded: value, ...cleaned }, index) => {
     const kept = withMentions(cleaned, all)
     const name = askedName(kept)
     if (name && value) asked.push([name, value])
@@ -93,6 +93,9 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
     if (told.says) told.says = told.says.map(text => traceOf(text, asked))
     const row = withAskedLine(withNameOfRow(withoutOwnThings(told, value), asked), asked)
-    return withFinders(withAskedHeading(row, asked), value)
+    const next = steps[index + 1]
+    const titles = next ? next.about?.[0] : [cleaned.endsAs ?? '']
+    const link = withPageOfThing(row, cleaned, titles ?? [], asked)
+    return withFinders(withAskedHeading(link, asked), value)
   })
 }

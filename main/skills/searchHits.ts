@@ -121,16 +121,6 @@ export function traceFinders() {
       isSearching ||= isSearch(kept.el)
     }
     if (finders.length === 0 || !('el' in kept)) return kept
-    const tracesOf = (some: typeof finders, mustBeTold = false) => {
-      // Another comment can have more lines.
-      const saidAt = some.flatMap(({ name, value, isLine, isLookup }) => {
-        const texts = isFirstIn(kept.el, `{${name}}`) ? withoutFirst(about, value) : about
-        const isSought = isLookup && (news !== undefined || mustBeTold)
-        return isLine && value.length >= MIN_LENGTH ? placesOf(texts, name, value, isSought) : []
-      })
-      const foundBy = Object.fromEntries(some.map(each => [each.name, fingerprint(each.value)]))
-      return { foundBy, ...(saidAt.length > 0 && { saidAt }) }
-    }
     // A number before a row that a search has brought can also be there to repeat that search.
     const isRepeated = ({ name, value, isLookup }: (typeof finders)[number]) =>
       news !== undefined && isLookup && isNumber(value) && isFirstIn(kept.el, `{${name}}`)
@@ -138,24 +128,33 @@ export function traceFinders() {
     const isNamed = isNamedByAsked(kept.el, names)
     // Any other line of a card may only repeat the search.
     const inRow = finders.filter(each => saysAsked(rowOf(kept.el), [each.name]))
-    const isOfSearch = isSearch(kept.el)
-    if (!isOfSearch && (isNamed || inRow.length > 0)) isSearching = false
+    const isSaid = isNamed || inRow.length > 0
+    const isOfSearch = isSearch(kept.el) || !(peers || isSaid)
+    // A link only leads on.
+    const mustBeTold = isSearching && !isOfSearch && !isSaid && !kept.el.href
+    const foundBy = isSaid ? inRow : finders
+    // Another comment can have more lines.
+    const places = foundBy.flatMap(({ name, value, isLine, isLookup }) => {
+      const texts = isFirstIn(kept.el, `{${name}}`) ? withoutFirst(about, value) : about
+      const isSought = isLookup && (news !== undefined || mustBeTold)
+      return isLine && value.length >= MIN_LENGTH ? placesOf(texts, name, value, isSought) : []
+    })
+    const isTied = isSaid || news !== undefined || places.some(({ beside }) => beside.length > 0)
+    if (isTied && !isOfSearch) isSearching = false
     if (isNamed) return kept
-    if (inRow.length > 0) return { ...kept, ...tracesOf(inRow) }
+    const isLeft = mustBeTold && !isTied
+    const traces = {
+      foundBy: Object.fromEntries(foundBy.map(each => [each.name, fingerprint(each.value)])),
+      ...((isLeft || places.length > 0) && { saidAt: isLeft ? [] : places }),
+    }
+    if (isSaid) return { ...kept, ...traces }
     const lookups = finders.flatMap(each => (each.isLookup ? each.name : []))
     const isUnderTitle = lookups.length > 0 && kept.el.group !== undefined
     if (!(peers || isUnderTitle || news !== undefined)) return kept
     const isPointedAt = finders.at(-1)!.isPointer && kept.el.row !== undefined
-    // The search's own controls have no peers, and a link only leads on.
-    const mayBeFound = isSearching && peers !== undefined && !isOfSearch
-    const mustBeTold = mayBeFound && !kept.el.href
-    const traces = tracesOf(finders, mustBeTold)
-    const isTold = news !== undefined || traces.saidAt?.some(({ beside }) => beside.length > 0)
-    if (mayBeFound && isTold) isSearching = false
     return {
       ...kept,
       ...traces,
-      ...(mustBeTold && !isTold && { saidAt: [] }),
       ...(news !== undefined && { news }),
       ...(lookups.length > 0 && { lookups }),
       ...(peers && {

@@ -735,6 +735,17 @@ test('a row that says what is asked at each run is known by that, or else by all
         '1043',
         table(`${link(1042)} | Cy Lund`, `${link(1043, 'data-it')} | Di Day`),
       ],
+      // The only hit, by its title.
+      ...[
+        'T-311 | <a href="/t/311" data-it>Printer is jammed</a> | Bob Stone',
+        'T-311 | <a href="/t/311/close">Close</a> | Bob Stone',
+        'T-3110 | <a href="/t/3110">VPN is down</a> | Di Day',
+      ].map((now): [string, string, string, string] => [
+        'T-312',
+        table('T-312 | <a href="/t/312" data-it>New laptop</a> | Cy Lund'),
+        'T-311',
+        table(now),
+      ]),
       ...[
         ['Ann | ann@shop.test | Bonn | [*Reset]'],
         ['Ann | joann@shop.test | Bonn | [Reset]'],
@@ -763,7 +774,8 @@ test('a row that says what is asked at each run is known by that, or else by all
       const el = await evaluate<StepTarget>(`describeIn(${JSON.stringify(page(recorded))})`)
       const steps = [
         { t: 'type', el: { tag: 'input' }, value: typed },
-        { t: 'click', el },
+        // A link leads to a page that has its name as a title.
+        { t: 'click', el, endsAs: el.text },
       ]
       const [, click] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Text'][index] })))
       const target = (withValues(click!, { Text: asked }) as { el: StepTarget }).el
