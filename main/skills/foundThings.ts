@@ -1,6 +1,6 @@
 import { namesDay } from '../../ext/passingTexts.ts'
 import { ANYTHING, type SkillStep, type StepTarget } from '../../messages/skills.ts'
-import { saysWhole } from './mentions.ts'
+import { isKey, saysWhole } from './mentions.ts'
 import { THING_NUMBER } from './ownThings.ts'
 import type { AskedValues } from './told.ts'
 
@@ -117,8 +117,9 @@ export function withPageOfThing(
 ): SkillStep {
   if (step.t !== 'click' || recorded.t !== 'click') return step
   const { href, text } = recorded.el
-  const names = asked.filter(([, value]) => /[\d@]/.test(value)).map(([name]) => name)
-  const isBeside = saysAsked(step.el.row, names) && !saysAsked(step.el.text, names)
-  if (!href || !text || !isBeside || !titles.some(title => saysWhole(title, text))) return step
+  // Nothing is kept of an asked address.
+  if (!href || !text || /@|%40/.test(href) || !titles.some(title => saysWhole(title, text))) return step
+  const names = asked.filter(([, value]) => isKey(value)).map(([name]) => name)
+  if (!saysAsked(step.el.row, names) || saysAsked(step.el.text, names)) return step
   return { ...step, el: { ...step.el, page: href.replace(/\d+/g, '') } }
 }

@@ -42,6 +42,10 @@ export const numbersIn = (text: string): string[] =>
     .map(digitsOf)
     .filter(({ length }) => length >= MIN_LENGTH)
 
+/** Whether a value is a number or an address, which leads to what has a name of its own. */
+export const isKey = (value: string): boolean =>
+  value.includes('@') || (numbersIn(value).length > 0 && (value.match(/\p{L}+/gu) ?? []).length < 2)
+
 const GAP = '{}'
 /** For a value with cents behind it: "Order 155.12" is not order 155. */
 const AMOUNT_GAP = '{.}'

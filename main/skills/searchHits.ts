@@ -6,7 +6,7 @@ import {
   type StepTarget,
 } from '../../messages/skills.ts'
 import { isNamedByAsked, rowOf, saysAsked } from './foundThings.ts'
-import { MIN_LENGTH, numbersIn, saysWhole, withGaps } from './mentions.ts'
+import { isKey, MIN_LENGTH, saysWhole, withGaps } from './mentions.ts'
 import { isSearch } from './ownThings.ts'
 import { askedName, fieldName, withValues } from './steps.ts'
 import { fingerprint, isAnother } from './told.ts'
@@ -91,12 +91,8 @@ const withoutFirst = (about: readonly string[][], value: string) =>
     return lines.filter((_line, at) => at !== first)
   })
 
-/** A number or an address leads to what has a name of its own: that stands above all that can be done with it. */
-const isLookup = (step: SkillStep, value: string) =>
-  'el' in step &&
-  (isSearch(step.el) ||
-    value.includes('@') ||
-    (numbersIn(value).length > 0 && (value.match(/\p{L}+/gu) ?? []).length < 2))
+/** What it finds has a name of its own: that stands above all that can be done with it. */
+const isLookup = (step: SkillStep, value: string) => 'el' in step && (isSearch(step.el) || isKey(value))
 
 /** "Go to staff number" shows one row of many, and may leave no mark there. */
 const POINTS = /\b(?:go|jump|skip|scroll) to\b|\bgehe? zu\b|\baller à|\bir a\b|\bvai a\b|\bga naar\b/i
