@@ -1,10 +1,16 @@
-import { getLastEntered } from './entered.ts'
-import { getNameSentWith, getOnlyPassword, inputsBeside, isMarked, isPassword, isUsername } from './fields.ts'
+import {
+  getNameSentWith,
+  getOnlyPassword,
+  inputsBeside,
+  inputsIn,
+  isMarked,
+  isPassword,
+  isSeen,
+  isUsername,
+} from './fields.ts'
 
 /** What the user has entered as their name where no password was asked for yet. */
 let nameOfStepBefore: string | undefined
-/** How often they may still press something before the password: whoever goes back may choose another account. */
-let presses = 0
 
 export const getNameOfStepBefore = (): string | undefined => nameOfStepBefore
 
@@ -15,42 +21,41 @@ export function getPasswordStep(): { username: string; password: HTMLInputElemen
   return username ? { username, password } : undefined
 }
 
+const isSeenPassword = (input: HTMLInputElement) => isPassword(input) && isSeen(input)
+
 /**
  * Only a field that the site itself marks for it counts: an address for a newsletter or a text to search for would be
  * saved as the name of an account.
  */
 const isFirstStep = (field: HTMLInputElement): boolean =>
-  isMarked(field, 'username') && !inputsBeside(field).some(each => isPassword(each) && each.checkVisibility())
+  isMarked(field, 'username') && isUsername(field) && !inputsBeside(field).some(isSeenPassword)
 
 /** Follows a sign-in that asks for the name first. */
 export function followSteps(): void {
-  function noteName(field: HTMLInputElement, pressesToCome: number): void {
-    nameOfStepBefore = isFirstStep(field) ? field.value : undefined
-    presses = pressesToCome
-    corvellaPage.send('password-name-entered', {
-      name: field.value,
-      isFirstStep: nameOfStepBefore !== undefined,
-    })
+  function noteName(name: string, isOfFirstStep: boolean): void {
+    nameOfStepBefore = isOfFirstStep ? name : undefined
+    corvellaPage.send('password-name-entered', { name, isFirstStep: isOfFirstStep })
   }
 
   function onChange({ target, isTrusted }: Event): void {
-    if (isTrusted && target instanceof HTMLInputElement && isUsername(target)) noteName(target, 1)
+    if (isTrusted && target instanceof HTMLInputElement && isUsername(target))
+      noteName(target.value, isFirstStep(target))
   }
 
-  /** The site or the browser may have filled the name in. */
+  /** The site or the browser may have filled the name in, and the next page may ask for a refused password again. */
   function onSubmit({ target, isTrusted }: Event): void {
     if (!isTrusted || !(target instanceof HTMLFormElement)) return
     const fields = [...target.elements].filter(field => field instanceof HTMLInputElement)
-    const field = fields.find(each => isUsername(each) && isFirstStep(each))
-    if (field?.value) noteName(field, 0)
+    const name = fields.some(isSeenPassword) ? nameOfStepBefore : fields.find(isFirstStep)?.value
+    if (name) noteName(name, true)
   }
 
-  function notePress({ target, isTrusted }: Event): void {
-    const isInField = target instanceof Element && target.matches(':read-write')
-    // A refused password is entered again.
-    if (!isTrusted || isInField || getLastEntered()) return
-    if (presses === 0) nameOfStepBefore = undefined
-    else presses -= 1
+  /** The press may lead to the password, also without a form. Where neither is asked for, it may choose another account. */
+  function notePress({ isTrusted }: Event): void {
+    if (!isTrusted) return
+    const field = [...document.querySelectorAll('input')].find(each => isFirstStep(each) && isSeen(each))
+    if (field) nameOfStepBefore = field.value || undefined
+    else if (nameOfStepBefore && !inputsIn(document).some(isSeenPassword)) nameOfStepBefore = undefined
   }
 
   addEventListener('change', onChange, true)

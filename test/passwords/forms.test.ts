@@ -137,7 +137,8 @@ const CODES = `<input type="hidden" name="username" value="ada"><input type="pas
   <label>CVC <input type="password" name="a1"></label><input type="password" name="cardVerificationNumber">
   <input type="password" name="digit" maxlength="1">`
 const FIXED = inForm(FIELDS.replace('name="username"', 'name="username" value="bob" readonly'))
-const PASSWORD = inForm('<input type="password" name="password" autofocus>')
+const PASSWORD = inForm(`<h1>Sign in</h1><input type="password" name="password" autofocus>${BUTTON}
+  <button id="refuse" formaction="password?again">Send in vain</button>`)
 const sentWith = (name: string, label: string) =>
   inForm(`<input type="hidden" name="username" value="${name}">
     <label>${label} <input type="password" name="password"></label>${BUTTON}`)
@@ -199,6 +200,12 @@ const STEPS = {
   remembered: askFor('<input name="who" value="ada@a.example" autocomplete="username" autofocus>'),
   newsletter: askFor('<input type="email" name="who" autofocus>'),
   password: PASSWORD,
+  'in-one-page': `<div id="box"><input value="ada@a.example" autocomplete="username"><button id="next">Next</button></div>
+    <script>
+      const show = html => () => void (box.innerHTML = html)
+      const ask = next.onclick = show(\`${PASSWORD}<button onclick="choose()" id="back">Not you?</button>\`)
+      const choose = show('<button onclick="ask()" id="bob">Bob</button>')
+    </script>`,
   'first-step': `<form action="second-step"><input type="email" name="who" autofocus></form>`,
   'second-step': sentWith('ada@a.example', 'Enter your password'),
   'delete-carl': `<input name="search" placeholder="Search users" autofocus>${sentWith('carl', 'Your password')}`,
@@ -504,6 +511,39 @@ test('a login is offered from a component, and in two steps if the site marks th
     await invoke(browser, 'passwordPin:status')
     await becomes(offer, isOffered ? ['ada@a.example', 'adas'] : null)
     if (isOffered) await closeBar()
+  }
+})
+
+test('the name of the first step is that of the password until the user leaves both', async () => {
+  const enterPassword = async (page: TabPage, password: string) => {
+    await page.until(`document.readyState === 'complete'`)
+    await page.click('h1')
+    await page.click('[name="password"]')
+    browser.type(password)
+    await page.until(`document.querySelector('[name="password"]').value === '${password}'`)
+  }
+  await visit(browser, site.at('typed', 'marked'))
+  browser.type('ada@a.example\n')
+  const page = await browser.findPage('/password?who=ada%40a.example')
+  await enterPassword(page, 'wrong')
+  await page.click('#refuse')
+  await becomes(offer, ['ada@a.example', 'wrong'])
+  await enterPassword(await browser.findPage('/password?again'), 'adas')
+  browser.press('Return')
+  await becomes(offer, ['ada@a.example', 'adas'])
+  await closeBar()
+
+  for (const isOthers of [false, true]) {
+    const signIn = await visit(browser, site.at('typed', 'in-one-page'))
+    await signIn.click('#next')
+    if (isOthers) for (const button of ['#back', '#bob']) await signIn.click(button)
+    await enterPassword(signIn, 'secret')
+    browser.press('Return')
+    await browser.findPage('/session')
+    // What the page has reported was answered before this.
+    await invoke(browser, 'passwordPin:status')
+    await becomes(offer, isOthers ? null : ['ada@a.example', 'secret'])
+    if (!isOthers) await closeBar()
   }
 })
 
