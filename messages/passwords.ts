@@ -18,7 +18,7 @@ export interface SentLogin {
   mayOnlyConfirm?: boolean
   /** Whether the name beside it is surely one to sign in with, not that of a person. */
   isSureName?: boolean
-  /** Whether the name is hidden from the user, who may only be confirming something about that account. */
+  /** Whether the name is the page's, and the user may only be confirming something about that account. */
   mayBeOfOther?: boolean
 }
 

@@ -12,6 +12,7 @@ import {
   isPassword,
   isSeen,
   isSurelyUsername,
+  isToConfirm,
   mayOnlyConfirm,
   partsAround,
   prefer,
@@ -68,6 +69,10 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLo
   const isSureName = field ? isSurelyUsername(field) : username !== undefined
   const isOther = (input: HTMLInputElement) => input !== field && isFilled(input) && isSurelyUsername(input)
   const otherName = field?.matches(':read-only') ? usernameOf(password, isOther)?.value : undefined
+  // The user may be confirming by their own password what they do with the account that the page names.
+  const isNamedByPage = field ? !isTyped(field) : unseen !== undefined
+  const mayBeOfOther = isNamedByPage && password !== getNewPassword(entered)
+  if (mayBeOfOther && isToConfirm(password)) return undefined
   const change = field && isTyped(field) ? undefined : readChange(password, entered, isSureName)
   if (!username && !change && !isGenerated(password)) return undefined
   return {
@@ -76,7 +81,7 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLo
     password: textOf(password),
     ...change,
     isSureName,
-    mayBeOfOther: unseen !== undefined && password !== getNewPassword(entered),
+    mayBeOfOther,
   }
 }
 

@@ -303,12 +303,13 @@ function isForSigningIn({ username, password }: LoginFields): boolean {
   return !isNew && getPasswordConfirmationField(password) === undefined
 }
 
-/**
- * Whether the password confirms a change to the account. Many a sign-in has a field named "current-password" too, but
- * does not label it so, nor does it ask for a new one for the same name.
- */
+/** Many a sign-in has a field named "current-password" too, but does not label it so. */
+export const isToConfirm = (password: HTMLInputElement): boolean =>
+  isLabelled(password, OLD_WORDS) || isLabelled(password, AGAIN_WORDS)
+
+/** Whether the password confirms a change to the account. No sign-in asks for a new one for the same name. */
 export function confirmsChange({ username, password }: LoginFields): boolean {
-  if (isLabelled(password, OLD_WORDS) || isLabelled(password, AGAIN_WORDS)) return true
+  if (isToConfirm(password)) return true
   const inputs = inputsBeside(password)
   const usernameOf = usernamesAmong(inputs)
   const isNewOne = (input: HTMLInputElement) => input !== password && isPassword(input) && isToBeSet(input)

@@ -139,8 +139,8 @@ const CODES = `<input type="hidden" name="username" value="ada"><input type="pas
 const FIXED = inForm(FIELDS.replace('name="username"', 'name="username" value="bob" readonly'))
 const PASSWORD = inForm(`<h1>Sign in</h1><input type="password" name="password" autofocus>${BUTTON}
   <button id="refuse" formaction="password?again">Send in vain</button>`)
-const sentWith = (name: string, label: string) =>
-  inForm(`<input type="hidden" name="username" value="${name}">
+const sentWith = (name: string, label: string, kind = 'type="hidden"') =>
+  inForm(`<input ${kind} name="username" value="${name}">
     <label>${label} <input type="password" name="password"></label>${BUTTON}`)
 const askFor = (name: string) => `<form action="password">${name}</form>`
 
@@ -209,6 +209,8 @@ const STEPS = {
   'first-step': `<form action="second-step"><input type="email" name="who" autofocus></form>`,
   'second-step': sentWith('ada@a.example', 'Enter your password'),
   'delete-carl': `<input name="search" placeholder="Search users" autofocus>${sentWith('carl', 'Your password')}`,
+  'delete-dora': sentWith('dora', 'Your password', 'readonly'),
+  'delete-eve': sentWith('eve', 'Enter your password to confirm', 'readonly'),
 }
 
 const address = (host: string, name: string) => site.at(host, `page${Object.keys(PAGES).indexOf(name)}`)
@@ -658,6 +660,13 @@ test("a password is offered with a name that nobody sees, unless it is the user'
     await becomes(offer, offered)
   }
   await closeBar()
+  await sendPassword(await visit(browser, site.at('unseen', 'delete-dora')), 'adas')
+  await becomes(offer, null)
+  // The browser can't know it as the user's own.
+  await invoke(browser, 'passwordPin:lock')
+  await sendPassword(await visit(browser, site.at('unseen', 'delete-eve')), 'adas')
+  await becomes(offer, null)
+  await invoke(browser, 'passwordPin:verify', '1234')
 })
 
 test("the second step of a sign-in gets the password of the first one's name when the user asks", async () => {
