@@ -293,7 +293,7 @@ export function getOnlyPassword(): HTMLInputElement | undefined {
   return others.length === 0 ? password : undefined
 }
 
-const isToBeSet = (input: HTMLInputElement) => isNewPassword(input) || isCalledNew(input)
+export const isToBeSet = (input: HTMLInputElement): boolean => isNewPassword(input) || isCalledNew(input)
 const isForNew = (input: HTMLInputElement) => isToBeSet(input) || isCalled(input, AGAIN_WORDS)
 
 /** Not one for signing up or for changing a name or a password. */

@@ -3,7 +3,7 @@ import { whenLoaded } from '../page/whenLoaded.ts'
 import { rememberPasswordFields } from '../pageElements/revealed.ts'
 import { watchSubmissions } from './capture.ts'
 import { isTyped, noteFilled } from './entered.ts'
-import { confirmsChange, getLoginFields, getSignInFields, type LoginFields } from './fields.ts'
+import { confirmsChange, getLoginFields, getSignInFields, isToBeSet, type LoginFields } from './fields.ts'
 import { keepClicks } from './floatingBox.ts'
 import { generateOnRequest } from './generator.ts'
 import { offerKeyButton, showThatNothingIsSaved } from './keyButton.ts'
@@ -42,7 +42,8 @@ function fillCredentials(fields: LoginFields, login: Login, keepsName = false): 
 function isNameToKeep(fields: LoginFields, field: Element | null, logins: Login[]): boolean {
   const { username, password } = fields
   const name = username.value.toLowerCase()
-  if (field !== password || name === '') return false
+  if (field !== password) return false
+  if (name === '') return isToBeSet(username)
   const isMeant = (saved: string) => saved === name || (isTyped(username) && saved.startsWith(name))
   return confirmsChange(fields) || !logins.some(login => isMeant(login.username.toLowerCase()))
 }

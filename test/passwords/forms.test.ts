@@ -270,6 +270,9 @@ const PAGES: Record<string, string> = {
   'for a new address': inForm(
     `<input type="email" name="email" value="ada@work.example"><input type="password" name="old">`,
   ),
+  'for an address that is still to be entered': inForm(
+    `<label>New e-mail <input type="email" name="email"></label><input type="password" name="old">`,
+  ),
   'for an address, with the old one last': inForm(
     `<input type="email" name="email" value="ada">${confirmedBy('Current password')}`,
   ),
@@ -730,6 +733,7 @@ test('the key fills in the old password, not a new one, and leaves another name 
   await save('ada', 'adas')
   const cases: [form: string, address: string, values: string[]][] = [
     ['for a new address', 'ada@new.example', ['ada@new.example', 'adas']],
+    ['for an address that is still to be entered', '', ['', 'adas']],
     ['for an address, with the old one last', 'ada@new.example', ['ada@new.example', '', '', 'adas']],
     ['for an address, with a password last', 'ada@new.example', ['ada@new.example', '', '', 'adas']],
     ['for an address, with a chosen one first', 'ada@new.example', ['ada@new.example', '', '', 'adas']],
