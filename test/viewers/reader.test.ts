@@ -9,7 +9,7 @@ import { answerApproval, callTool } from '../support/bridge.ts'
 import { freePort, type TabPage } from '../support/browser.ts'
 import { answerSaveDialog } from '../support/fileChooser.ts'
 import { choose } from '../support/menu.ts'
-import { openProxiedWeb, type ProxiedWeb } from '../support/proxiedWeb.ts'
+import { HTML, openProxiedWeb, type ProxiedWeb } from '../support/proxiedWeb.ts'
 import { closeOtherTabs, openTab, showsTabs, typeAddress, visit } from '../support/tabs.ts'
 import { type BrowserWithPort, connectPlaywright, startWithTabsPort } from '../support/tabsPort.ts'
 import { becomes, keepTrying } from '../support/wait.ts'
@@ -223,6 +223,13 @@ test('connected apps read the article, get it as Markdown, and click its links',
     assert.match(await callTool(client, 'click', { id }), /^Clicked/)
   }
   await showsTabs(browser, '[Shop]')
+  const route = LIGHTHOUSE.replace('http://', '')
+  const article = articles[route]
+  // Long after the reader itself has loaded.
+  articles[route] = response => {
+    articles[route] = article!
+    setTimeout(() => response.writeHead(200, HTML).end(article), 1000)
+  }
   for (const tool of ['navigate', 'new_tab']) {
     const answer = await callTool(client, tool, { url: LIGHTHOUSE })
     assert.match(answer, /^(Loaded|Opened) .*\(The last <lighthouse> keeper of the north\)$/)

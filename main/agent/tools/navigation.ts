@@ -1,4 +1,4 @@
-import { documentOfViewer } from '../../../ext/viewers/addresses.ts'
+import { documentOfViewer, READER } from '../../../ext/viewers/addresses.ts'
 import { ABORTED, type PageEvents } from '../../../messages/tabs/pageEvents.ts'
 import { withoutFragment } from '../../../platform/addresses.ts'
 import { swallow } from '../../../platform/debug.ts'
@@ -28,6 +28,11 @@ function webAddress(text: string): string {
   if (!isWeb(href) || namesReservedHost(href)) throw new Error('Only http and https URLs are allowed')
   return href
 }
+
+/** The reader has loaded before its article, which gives it text and title. */
+const awaitsArticle = async (call: PageCall): Promise<boolean> =>
+  call.page.url.startsWith(`${READER}?`) &&
+  (await call.runInPage(`document.body.ariaBusy === 'true'`)) === true
 
 /** Follows the load that is about to begin. Gives false when it has not ended in time, and fails when it fails. */
 async function followLoad(call: PageCall): Promise<boolean> {
@@ -60,7 +65,7 @@ async function followLoad(call: PageCall): Promise<boolean> {
       await call.sleep(POLL)
       if (page.isLoading()) continue
       if (failure && Date.now() - failure.time > SECOND_TRY) throw new Error(failure.reason)
-      if (hasArrived && !failure) return true
+      if (hasArrived && !failure && !(await awaitsArticle(call))) return true
     }
     return false
   } finally {
