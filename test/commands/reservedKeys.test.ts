@@ -26,6 +26,7 @@ const pages: Record<string, string> = {
 }
 
 const asked: string[] = []
+let holds = false
 let letGo = () => {}
 const server = createServer(({ url = '' }, response) => {
   const name = url.slice(1).split('?')[0]!
@@ -36,7 +37,7 @@ const server = createServer(({ url = '' }, response) => {
     response.flushHeaders()
     return
   }
-  if (name === 'held') {
+  if (name === 'held' && holds) {
     letGo = () => response.end()
     return
   }
@@ -70,6 +71,7 @@ async function open(name: string): Promise<TabPage> {
 /** Presses keys in a busy page, until it holds them up. */
 async function pressWhileBusy(...keys: string[]): Promise<void> {
   asked.length = 0
+  holds = true
   xdotool('key', '--delay', '0', ...keys)
   await wasAsked('held')
 }
@@ -87,6 +89,8 @@ async function letGoOfBoth(): Promise<void> {
 }
 
 async function closeTab(): Promise<void> {
+  // The next page of the site would wait for one that is held up by this key.
+  holds = false
   browser.press('ctrl+w')
   await showsTabs(browser, '[home]')
   assert.equal(await browser.countWindows(), 1)
@@ -124,7 +128,7 @@ const places: Record<string, () => Promise<unknown>> = {
   'an open list': async () => (await open('list')).until(`document.querySelector('select:open')`),
   async 'a tab that waits for its server'() {
     asked.length = 0
-    await openTab(browser, `http://localhost:${port}/loading`)
+    await openTab(browser, `http://localhost:${port}/loading?${Date.now()}`)
     await wasAsked('loading')
   },
   'a page that hangs': openHung,

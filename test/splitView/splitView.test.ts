@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { openSite, openSlowSite, type Site } from '../support/site.ts'
-import { SAYS_LATE } from '../support/tabs.ts'
+import { openTab, SAYS_LATE } from '../support/tabs.ts'
 
 interface Pane {
   page: string
@@ -17,10 +17,7 @@ const tab = (title: string) => `.tab-item[title^="${title}"]`
 const divider = '#corv-split-divider'
 
 async function open(name: string): Promise<void> {
-  browser.press('ctrl+t')
-  await browser.until(`document.activeElement?.id === 'tab-editor-input' && document.hasFocus()`)
-  browser.type(`${site.address}/${name}`)
-  browser.press('Return')
+  await openTab(browser, `${site.address}/${name}`)
   await browser.until(`document.querySelector('${tab(name)}.active')`)
 }
 

@@ -4,6 +4,7 @@ import {
   type BrowserWindow,
   startBrowser,
   type TabPage,
+  xdotool,
 } from './browser.ts'
 import { choose } from './menu.ts'
 import { becomes, keepTrying } from './wait.ts'
@@ -24,20 +25,23 @@ export const IS_EDITING = `document.activeElement?.id === 'tab-editor-input' && 
 
 const SHOWN_TAB = `document.querySelector('.tab-item.active').dataset.tab`
 
+/** No hand is so quick, but addresses are most of what the tests type. */
+const quickly = (action: 'key' | 'type', text: string) => xdotool(action, '--delay', 2, '--', text)
+
 /** Keys that follow Ctrl+L at once would still go to the page. */
 export async function editAddress(browser: Browser): Promise<void> {
   // Nothing would show when the key has acted, and a late one empties the field.
   if (await browser.evaluate(`${IS_EDITING} && !document.activeElement.value`)) return
-  browser.press('ctrl+l')
+  quickly('key', 'ctrl+l')
   await browser.until(IS_EDITING)
 }
 
 /** Enters a text in the address bar of the shown tab. */
 export async function typeAddress(browser: Browser, text: string): Promise<void> {
   await editAddress(browser)
-  browser.press('ctrl+a')
-  browser.type(text)
-  browser.press('Return')
+  quickly('key', 'ctrl+a')
+  quickly('type', text)
+  quickly('key', 'Return')
 }
 
 /** Loads an address in the shown tab, also the one that it has already, and waits until the new page takes keys. */
@@ -63,8 +67,8 @@ export async function openTab(browser: Browser, address: string, key = 'ctrl+t')
   const before = await browser.evaluate(SHOWN_TAB)
   browser.press(key)
   await browser.until(`${SHOWN_TAB} !== '${before}' && ${IS_EDITING}`)
-  browser.type(address)
-  browser.press('Return')
+  quickly('type', address)
+  quickly('key', 'Return')
 }
 
 /** Starts the browser with an address, and waits for the page, which has its name for a title. */
