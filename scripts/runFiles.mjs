@@ -3,14 +3,15 @@ import { run } from 'node:test'
 import { spec } from 'node:test/reporters'
 
 /**
- * Runs test files as `node --test` does, but for their order: the largest come first, so that no long one is left for
- * the end, where it would run alone.
+ * Runs test files as `node --test` does, but for their order: those that should take longest come first, so that none of
+ * them is left for the end, where it would run alone.
  */
 const [atATime, minutesEach, ...files] = process.argv.slice(2)
-const size = file => statSync(file).size
+/** A replay pauses at each of its steps. */
+const length = file => statSync(file).size * (file.startsWith('test/skills/') ? 2 : 1)
 
 run({
-  files: files.sort((one, other) => size(other) - size(one)),
+  files: files.sort((one, other) => length(other) - length(one)),
   concurrency: Number(atATime),
   timeout: Number(minutesEach) * 60_000,
   // A browser that a failed test left open must not hold up its file.

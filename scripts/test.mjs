@@ -38,12 +38,9 @@ function runFiles(files, { atATime, minutesEach, variables, report = 'inherit' }
 
 const isEndToEnd = path => path.startsWith('test/')
 
-/** Most of their time they wait, as a replay or a watcher does for its page: beside two busy browsers is room for one. */
-const isPatient = path => /^test\/(?:skills|watchers)\//.test(path)
-
 /** Runs tests beside others, whose report theirs would tear apart. */
-function inOnePiece(name, runTests) {
-  const report = join(tmpdir(), `${name}-tests.txt`)
+function inOnePiece(runTests) {
+  const report = join(tmpdir(), 'tests.txt')
   return runTests(openSync(report, 'w')).finally(() => process.stdout.write(readFileSync(report)))
 }
 
@@ -53,18 +50,13 @@ const STEPS = {
     runFiles(files, { atATime: 6, minutesEach: 3, ...options }),
   // Each file runs a browser, which is a dozen busy processes, and real keys and clicks don't wait for them: with more
   // files side by side, tests begin to fail.
-  e2e: (files = testFiles.filter(isEndToEnd), options) =>
-    runFiles(files, {
-      ...{ atATime: 2, minutesEach: 6, variables: { CORVELLA_TEST_EVIDENCE: evidence } },
-      ...options,
-    }),
+  e2e: (files = testFiles.filter(isEndToEnd)) =>
+    runFiles(files, { atATime: 3, minutesEach: 6, variables: { CORVELLA_TEST_EVIDENCE: evidence } }),
   async tests() {
-    const files = testFiles.filter(isEndToEnd)
     const runs = [
       // They start no browser, and have time until the others are done.
-      inOnePiece('unit', report => STEPS.unit(undefined, { atATime: 2, report })),
-      inOnePiece('patient', report => STEPS.e2e(files.filter(isPatient), { atATime: 1, report })),
-      STEPS.e2e(files.filter(path => !isPatient(path))),
+      inOnePiece(report => STEPS.unit(undefined, { atATime: 2, report })),
+      STEPS.e2e(),
     ]
     return (await Promise.all(runs)).every(Boolean)
   },
