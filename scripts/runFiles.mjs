@@ -8,10 +8,10 @@ import { spec } from 'node:test/reporters'
  */
 const [atATime, minutesEach, ...files] = process.argv.slice(2)
 /** A replay pauses at each of its steps. */
-const length = file => statSync(file).size * (file.startsWith('test/skills/') ? 2 : 1)
+const expectedTime = file => statSync(file).size * (file.startsWith('test/skills/') ? 2 : 1)
 
 run({
-  files: files.sort((one, other) => length(other) - length(one)),
+  files: files.sort((one, other) => expectedTime(other) - expectedTime(one)),
   concurrency: Number(atATime),
   timeout: Number(minutesEach) * 60_000,
   // A browser that a failed test left open must not hold up its file.
