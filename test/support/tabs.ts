@@ -25,7 +25,7 @@ export const IS_EDITING = `document.activeElement?.id === 'tab-editor-input' && 
 
 const SHOWN_TAB = `document.querySelector('.tab-item.active').dataset.tab`
 
-/** No hand is so quick, but addresses are most of what the tests type. */
+/** For a field that has the keyboard. No hand is so quick, but addresses are most of what the tests type. */
 const quickly = (action: 'key' | 'type', text: string) => xdotool(action, '--delay', 2, '--', text)
 
 /** Keys that follow Ctrl+L at once would still go to the page. */
@@ -67,8 +67,9 @@ export async function openTab(browser: Browser, address: string, key = 'ctrl+t')
   const before = await browser.evaluate(SHOWN_TAB)
   browser.press(key)
   await browser.until(`${SHOWN_TAB} !== '${before}' && ${IS_EDITING}`)
-  quickly('type', address)
-  quickly('key', 'Return')
+  // At a hand's pace: soon after a quicker one, letters that follow a shortcut at once can be lost.
+  browser.type(address)
+  browser.press('Return')
 }
 
 /** Starts the browser with an address, and waits for the page, which has its name for a title. */
