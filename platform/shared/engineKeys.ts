@@ -64,8 +64,9 @@ export function plainKey({ key, code }: { key: string; code: string }): string {
   return character && (isForeign || /\d/.test(character)) ? character.toLowerCase() : key.toLowerCase()
 }
 
-/** When an input was, in ms since 1970: unlike `timeStamp` alike for all pages. */
-export const timeOf = ({ timeStamp }: Event): number => Date.now() - (performance.now() - timeStamp)
+/** When an input was, in ms since 1970: unlike `timeStamp` alike for all pages. Each frame has a clock of its own. */
+export const timeOf = ({ timeStamp, view }: Event & { view?: Window | null }): number =>
+  Date.now() - ((view ?? window).performance.now() - timeStamp)
 
 export const keyInputOf = (event: KeyboardEvent): KeyInput => ({
   type: event.type === 'keydown' ? 'keyDown' : 'keyUp',
