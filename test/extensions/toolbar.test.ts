@@ -460,6 +460,21 @@ test("beside another page, an extension's page gets the keyboard by each click i
     await hasKeyboard(browser, 'second')
   }
   await beside.evaluate(`document.querySelector('iframe').remove()`)
+  // Many an editor shows its text itself, and takes the keys in a field out of sight.
+  for (let times = 0; times < 3; times++) {
+    await inTab.evaluate(`(() => {
+      document.querySelector('iframe').remove()
+      document.body.append(document.createElement('iframe'))
+      const editor = frames[0].document
+      editor.body.innerHTML = 'Text<textarea style="position:fixed;left:-999px"></textarea>'
+      editor.onclick = () => editor.querySelector('textarea').focus()
+    })()`)
+    await clickInFrame(browser, inTab, 'iframe')
+    browser.press('x')
+    await inTab.until(`frames[0].document.querySelector('textarea').value === 'x'`)
+    await beside.click('p')
+    await hasKeyboard(browser, 'second')
+  }
   await inTab.evaluate(`document.querySelector('iframe').remove()`)
   await inTab.evaluate(`document.querySelector('input').select()`)
   await sleep(TAKES_KEYBOARD)

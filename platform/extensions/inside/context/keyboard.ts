@@ -1,6 +1,6 @@
 import { SEARCH_ENDED } from '../../../inPage/wire.ts'
 import { isTabStop } from '../../../shared/tabStop.ts'
-import { globals, handle } from '../line.ts'
+import { handle } from '../line.ts'
 
 const WANTED = 'corvellaWanted'
 
@@ -14,13 +14,14 @@ interface Wanted {
 
 type Methods = Record<string, (...args: unknown[]) => unknown>
 
-/** Has `run` decide about each call of a method of the page's elements. */
+/** Has `run` decide about each call of a method of a page's elements. */
 function route(
+  page: Window,
   path: string,
   run: (element: HTMLElement, call: () => unknown, argument: unknown) => unknown,
 ): void {
   const [type, name] = path.split('.') as [string, string]
-  const { prototype: methods } = globals[type] as { prototype: Methods }
+  const { prototype: methods } = (page as unknown as Record<string, { prototype: Methods }>)[type]!
   const method = methods[name]!
   methods[name] = function (this: HTMLElement, ...args) {
     return run(this, () => method.apply(this, args), args[0])
@@ -96,7 +97,7 @@ export function waitForKeyboard(): (bareFrame: Window) => void {
     // A modal dialog is open to the focus whatever is around it, such as a web component.
     for (const element of elementsIn(document)) if (element.matches(':root, :modal')) refuseFocus(element)
   })
-  route('HTMLDialogElement.showModal', (dialog, call) => {
+  route(window, 'HTMLDialogElement.showModal', (dialog, call) => {
     if (wanted.isHidden && dialog.isConnected) refuseFocus(dialog)
     call()
   })
@@ -148,22 +149,12 @@ export function waitForKeyboard(): (bareFrame: Window) => void {
     root.addEventListener('beforetoggle', event => onToggle(event as ToggleEvent), true)
   followToggles(window)
   // Not all of them leave a web component.
-  route('Element.attachShadow', (_host, call) => {
+  route(window, 'Element.attachShadow', (_host, call) => {
     const root = call() as ShadowRoot
     followToggles(root)
     lateFields.observe(root, { childList: true, subtree: true })
     return root
   })
-
-  route('HTMLElement.focus', (element, _call, options) => {
-    if (hasKeyboard()) focus.call(element, options as FocusOptions | undefined)
-    else if (canHaveFocus(element)) remember([element], options as FocusOptions | undefined)
-  })
-  for (const type of ['HTMLInputElement', 'HTMLTextAreaElement'])
-    route(`${type}.select`, (field, call) => {
-      remember([field])
-      call()
-    })
 
   // A press or Tab gives the focus to something right after this event. That comes first.
   let isGiving = false
@@ -176,27 +167,35 @@ export function waitForKeyboard(): (bareFrame: Window) => void {
   })
 
   const { get: focusedIn } = Object.getOwnPropertyDescriptor(Document.prototype, 'activeElement')!
+  /** Also in a frame without an address, which has methods of its own. */
   function followFocus(page: Window): void {
+    route(page, 'HTMLElement.focus', (element, _call, options) => {
+      if (hasKeyboard()) focus.call(element, options as FocusOptions | undefined)
+      else if (canHaveFocus(element)) remember([element], options as FocusOptions | undefined)
+    })
+    for (const type of ['HTMLInputElement', 'HTMLTextAreaElement'])
+      route(page, `${type}.select`, (field, call) => {
+        remember([field])
+        call()
+      })
+    page.addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
+
     /** By a press here, from a page beside this one. */
     let isComing = false
-    page.addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
-    /** The page around a frame doesn't hear that the keyboard has come into it. */
-    function giveWanted(): void {
+    /** The engine can give it to the frame alone, or take it back. By way of the window it gets to what wants it. */
+    function bring(): void {
       const next = nextFocused()
-      if (next?.ownerDocument === page.document) next.focus(wanted.options)
+      if (!hasKeyboard() || (next && !next.matches(':focus'))) focusWindow.call(own)
     }
-    page.addEventListener('focus', () => {
-      if (isComing) setTimeout(giveWanted)
-      isComing = false
-    })
-    // It comes by way of the window. A page that hears only after the press that the window has it loses it again.
-    page.addEventListener('blur', () => {
-      if (isComing) setTimeout(() => focusWindow.call(own))
-      isComing = false
-    })
+    for (const type of ['focus', 'blur'])
+      page.addEventListener(type, () => {
+        if (isComing) setTimeout(bring)
+        isComing = false
+      })
 
-    function onPress(event: MouseEvent, pressed: HTMLElement[]): void {
-      if (!event.isTrusted || event.defaultPrevented) return
+    function onPress(event: MouseEvent, pressed: HTMLElement[], before: HTMLElement[]): void {
+      // What has asked for the focus since comes first.
+      if (!event.isTrusted || event.defaultPrevented || wanted.elements !== before) return
       const fields = pressed.filter(canHaveFocus)
       if (fields.length) remember(fields)
       // Who presses on plain text wants the keyboard in no field, also when coming from elsewhere.
@@ -210,7 +209,7 @@ export function waitForKeyboard(): (bareFrame: Window) => void {
         const pressed = isComing
           ? event.composedPath().filter((node): node is HTMLElement => 'tabIndex' in node)
           : []
-        setTimeout(onPress, 0, event, pressed)
+        setTimeout(onPress, 0, event, pressed, wanted.elements)
       },
       true,
     )
