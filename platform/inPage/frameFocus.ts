@@ -1,6 +1,6 @@
 import { receive } from './line.ts'
 import { focusedElement, isFrame, rememberCaret } from './place.ts'
-import type { FocusClaim } from './wire.ts'
+import { type FocusClaim, SEARCH_ENDED } from './wire.ts'
 
 /** The loss comes by another way than the word of it, and on a busy computer much later. */
 const LOSS_LIMIT = 1000
@@ -27,6 +27,8 @@ export function keepFocusOfFrame(onFrameInUse: () => void): void {
     if (isTrusted && target === window && !noted) note(focusedElement())
   }
   addEventListener('blur', onLoss, true)
+  // The keyboard is still elsewhere, and is to come back to what holds the match, or to nothing.
+  addEventListener(SEARCH_ENDED, () => note(focusedElement()))
 
   receive('noteFocus', (): FocusClaim => {
     note(focusedElement())
@@ -49,9 +51,7 @@ export function keepFocusOfFrame(onFrameInUse: () => void): void {
 
   receive('takeKeyboard', () => {
     const focused = focusedElement()
-    // A search has left the field for what it has found and selected.
-    const isSearched = getSelection()?.type === 'Range'
-    if (!focused && !isSearched) noted?.focus({ preventScroll: true })
+    if (!focused) noted?.focus({ preventScroll: true })
     if (!focused || !isFrame(focused)) return
     focused.blur()
     focused.focus({ preventScroll: true })

@@ -253,7 +253,7 @@ export const RECEIVER = 'corvellaReceive'
 export const START = 'corvellaStart'
 /** Event of a client's script that focuses what has the focus already: the engine raises none. */
 export const REFOCUS = 'corvella-refocus'
-/** Event at the place where a search has left the user. An extension's page then gives the keyboard to no other. */
+/** Event at the place where a search has left the user. The keyboard then goes to no other. */
 export const SEARCH_ENDED = 'corvella-search-ended'
 
 /** Whether the user works in a frame now, or has left the focus there for another place. */

@@ -112,9 +112,10 @@ before(async () => {
     link: `<input autofocus><a href="#there">needle</a><p>thread<textarea>word</textarea>${KEYS_HEARD}<div>
       <template shadowrootmode="open" shadowrootdelegatesfocus>caption<input></template></div>`,
     beside: `<input autofocus>side${KEYS_HEARD}<iframe src="near"></iframe><iframe src="OTHER/far"></iframe>`,
-    near: `close${KEYS_HEARD}<textarea>word</textarea>`,
+    near: `close${KEYS_HEARD}<textarea>word</textarea><div contenteditable>passage</div><p>
+      <template shadowrootmode="open">caption<input value="title"></template>`,
     far: `away${KEYS_HEARD}<textarea>thread</textarea>`,
-    long: '<p style="margin-bottom: 8000px">needle'.repeat(3),
+    long: '<p style="margin-bottom: 8000px">needle<input>'.repeat(3),
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
   browser = await startBrowser()
@@ -277,14 +278,16 @@ test('after Escape the keys are for the frame that holds what was found, whereve
   const near = 'frames[0]'
   const steps = [
     ['word', page, near, 'a'],
-    ['side', page, 'window', 'b'],
-    ['close', page, near, 'c'],
-    ['thread', far, 'window', 'd'],
+    ['thread', far, 'window', 'b'],
+    ['passage', page, near, 'c'],
+    ['side', page, 'window', 'd'],
     ['close', page, near, 'e'],
     ['away', far, 'window', 'f'],
     ['side', page, 'window', 'g'],
+    ['title', page, near, 'h'],
+    ['caption', page, near, 'i'],
   ] as const
-  let written = ['', 'word', 'thread']
+  let written = ['', 'word', 'passage', 'title', 'thread']
   for (const [text, place, frame, letter] of steps) {
     await searchFor(text)
     await counts('1 of 1')
@@ -297,6 +300,8 @@ test('after Escape the keys are for the frame that holds what was found, whereve
     const fields = [
       await page.evaluate(`document.querySelector('input').value`),
       await page.evaluate(`frames[0].document.querySelector('textarea').value`),
+      await page.evaluate(`frames[0].document.querySelector('div').textContent`),
+      await page.evaluate(`frames[0].document.querySelector('p').shadowRoot.querySelector('input').value`),
       await far.evaluate(`document.querySelector('textarea').value`),
     ]
     assert.deepEqual(fields, written, text)
@@ -319,6 +324,8 @@ test('the bar opens with the old text, and leaves the reader where they are unti
   await counts('3 of 3')
   browser.press('Escape')
   await page.until(`document.hasFocus() && String(getSelection()) === 'needle'`)
+  browser.press('Tab')
+  await page.until(`document.activeElement === document.querySelector('p:last-child input')`)
   await openBar()
   await counts('3 of 3')
   browser.press('shift+Return')

@@ -1,5 +1,6 @@
 import { TEXT_MOVED } from '../../../messages/viewers.ts'
 import { isTabStop } from '../../shared/tabStop.ts'
+import { focusedElement } from '../place.ts'
 import { SEARCH_ENDED } from '../wire.ts'
 import { type FramePlace, findMatches, type Match, numberIn, type Piece } from './matches.ts'
 import { firstOnScreen, holdersOf, isSelectedOnScreen, rangeOf, reveal } from './reveal.ts'
@@ -70,11 +71,12 @@ function select(match: Match): void {
 
 function takesFocus(element: Element): boolean {
   if (element instanceof HTMLElement) element.focus({ preventScroll: true })
-  return (element.getRootNode() as Document | ShadowRoot).activeElement === element
+  // A component is its document's active element when a field in it has the focus.
+  return focusedElement() === element
 }
 
 function dropFocus(): void {
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  focusedElement()?.blur()
 }
 
 /** Takes the focus from all. Tab goes on from where the engine has last seen it: the selection counts for nothing. */
