@@ -1,5 +1,6 @@
 import type { FindOptions } from '../../messages/tabs/pages.ts'
 import type { FindEnd, FrameFind, FrameMatches } from '../inPage/find/index.ts'
+import type { FramePlace } from '../inPage/find/matches.ts'
 import type { FindResult } from './events.ts'
 import type { FrameDocument, Frames, ScriptedDocument } from './frames.ts'
 
@@ -18,16 +19,16 @@ interface Stretch {
   found: Found
   first: number
   count: number
-  /** The frame is. */
-  isAboveScreen: boolean
+  /** The frame is, or one around it. */
+  outOfSight: FramePlace['outOfSight']
 }
 
 /** What was found in a document and in the frames within it, as it stands on the page. */
-function inOrder(found: Found, all: readonly Found[], isAboveScreen = false): Stretch[] {
+function inOrder(found: Found, all: readonly Found[], outOfSight?: FramePlace['outOfSight']): Stretch[] {
   const stretches: Stretch[] = []
   let first = 0
   const goTo = (end: number) => {
-    stretches.push({ found, first, count: end - first, isAboveScreen })
+    stretches.push({ found, first, count: end - first, outOfSight })
     first = end
   }
   const inside = all.filter(({ document }) => document.parentId === found.document.frameId)
@@ -35,11 +36,11 @@ function inOrder(found: Found, all: readonly Found[], isAboveScreen = false): St
     const index = inside.findIndex(({ number }) => number === place.number)
     if (index < 0) continue
     goTo(place.before)
-    stretches.push(...inOrder(inside.splice(index, 1)[0]!, all, isAboveScreen || place.isAboveScreen))
+    stretches.push(...inOrder(inside.splice(index, 1)[0]!, all, outOfSight ?? place.outOfSight))
   }
   goTo(found.count)
   // Those behind a modal dialog, for instance.
-  return [...stretches, ...inside.flatMap(frame => inOrder(frame, all, isAboveScreen))]
+  return [...stretches, ...inside.flatMap(frame => inOrder(frame, all, outOfSight))]
 }
 
 /** A search through all frames of a page, one match of which is the active one. */
@@ -73,8 +74,10 @@ export class PageFind {
     return this.#inTurn(async () => {
       if (number < this.#texts) return undefined
       const last = text === this.#text ? this.#active : undefined
-      await this.#search(text)
-      const kept = this.#numberOf(({ found }) => found.active)
+      const isNew = this.#text === ''
+      await this.#search(text, isNew)
+      // The reader may have left the frame of the match since the last search.
+      const kept = this.#numberOf(({ found, outOfSight }) => (isNew && outOfSight ? undefined : found.active))
       const matches = this.#found.reduce((sum, { count }) => sum + count, 0)
       const from = kept ?? (isText ? undefined : last)
       const step = isText ? 0 : options.forward === false ? -1 : 1
@@ -111,10 +114,10 @@ export class PageFind {
     return done
   }
 
-  async #search(text: string): Promise<void> {
+  async #search(text: string, isNew: boolean): Promise<void> {
     this.#text = text
     const documents = [...this.#frames.all(), ...(await this.#coverDocuments())]
-    const answers = await Promise.all(documents.map(document => this.#call(document, 'search', text)))
+    const answers = await Promise.all(documents.map(document => this.#call(document, 'search', text, isNew)))
     const all = documents.flatMap((document, index) => {
       const answer = answers[index]
       return answer ? [{ ...answer, document }] : []
@@ -137,7 +140,9 @@ export class PageFind {
   }
 
   #firstOnScreen(): number {
-    return this.#numberOf(({ found, isAboveScreen }) => (isAboveScreen ? undefined : found.onScreen)) ?? 0
+    return (
+      this.#numberOf(({ found, outOfSight }) => (outOfSight === 'above' ? undefined : found.onScreen)) ?? 0
+    )
   }
 
   async #show(): Promise<void> {

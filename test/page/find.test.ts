@@ -115,6 +115,7 @@ before(async () => {
     near: `close${KEYS_HEARD}<textarea>word</textarea><div contenteditable>passage</div><p>
       <template shadowrootmode="open">caption<input value="title"></template>`,
     far: `away${KEYS_HEARD}<textarea>thread</textarea>`,
+    parts: '<textarea>needle needle</textarea><iframe src="growing"></iframe><p>needle needle',
     long: '<p style="margin-bottom: 8000px">needle<input>'.repeat(3),
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
@@ -170,6 +171,12 @@ test('a match that is out of sight in a frame comes to the middle of the frame a
     const isInMiddle = (place, height) => Math.abs(place - height / 2) < 50
     return isInMiddle(top, 400) && isInMiddle(frame.getBoundingClientRect().top + top, innerHeight)
   })()`)
+  browser.press('Escape')
+  await page.until('document.hasFocus()')
+  await page.evaluate('scrollTo(0, 0)')
+  await openBar()
+  await counts('1 of 1')
+  assert.equal(await page.evaluate('scrollY'), 0)
 })
 
 test('the steps go down the page, through frames of other sites and those within them too', async () => {
@@ -336,6 +343,18 @@ test('the bar opens with the old text, and leaves the reader where they are unti
   await openBar()
   browser.press('shift+Return')
   await counts('1 of 3')
+})
+
+test('each time the bar is opened again, a step goes on from the last match, also in fields and frames', async () => {
+  const page = await find('parts', 'needle')
+  await counts('1 of 5')
+  for (const next of [2, 3, 4, 5]) {
+    browser.press('Escape')
+    await page.until('document.hasFocus()')
+    await openBar()
+    browser.press('Return')
+    await counts(`${next} of 5`)
+  }
 })
 
 test('what was searched for in a private tab does not show in others', async () => {

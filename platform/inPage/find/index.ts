@@ -3,7 +3,7 @@ import { isTabStop } from '../../shared/tabStop.ts'
 import { focusedElement } from '../place.ts'
 import { SEARCH_ENDED } from '../wire.ts'
 import { type FramePlace, findMatches, type Match, numberIn, type Piece } from './matches.ts'
-import { firstOnScreen, holdersOf, isSelectedOnScreen, rangeOf, reveal } from './reveal.ts'
+import { firstOnScreen, holdersOf, isOnScreen, rangeOf, reveal } from './reveal.ts'
 
 /**
  * Finds text in a frame and marks it with CSS highlights, so that neither the page's document nor its selection
@@ -22,8 +22,8 @@ export interface FrameMatches {
 }
 
 export interface FrameFind {
-  /** Marks all matches. */
-  search(text: string): FrameMatches
+  /** Marks all matches. A new search goes on from the match before only if that is still on the screen. */
+  search(text: string, isNew?: boolean): FrameMatches
   /** Makes a match the active one and brings it into view; without a number there is none. */
   activate(index?: number): void
   /** Tells whether that leaves the user in this frame. */
@@ -45,6 +45,7 @@ sheet.replaceSync(
 
 let searched = ''
 let matches: Match[] = []
+/** Outlives the search: the next one goes on from there. */
 let active: Match | undefined
 /** Round a field in which the match itself can't be marked. */
 let outline: Animation | undefined
@@ -91,14 +92,14 @@ function leaveFocusAt({ node }: Piece): void {
 }
 
 const find: FrameFind = {
-  search(text) {
+  search(text, isNew = false) {
     if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet)
     searched = text
     const found = findMatches(text)
     matches = found.matches
     mark(MATCHES, matches.flat(), 0)
-    const isActive = ([{ node, from }]: Match) => node === active?.[0].node && from === active[0].from
-    const same = matches.findIndex(active ? isActive : isSelectedOnScreen)
+    if (isNew && active && !isOnScreen(active)) active = undefined
+    const same = matches.findIndex(([{ node, from }]) => node === active?.[0].node && from === active[0].from)
     const isKept = same >= 0
     return {
       count: matches.length,
@@ -121,20 +122,18 @@ const find: FrameFind = {
   },
 
   end(action) {
-    const found = active
     matches = []
-    active = undefined
     outline?.cancel()
     CSS.highlights.delete(MATCHES)
     CSS.highlights.delete(ACTIVE)
     // The page's developer would find it among their own.
     document.adoptedStyleSheets = document.adoptedStyleSheets.filter(each => each !== sheet)
-    if (!found || action === 'clearSelection') return false
-    const holders = holdersOf(found[0])
+    if (!active || action === 'clearSelection') return false
+    const holders = holdersOf(active[0])
     // The keys are for the link, field or editor that holds it. A field without the selection would write none.
     leftIn = holders.filter(isTabStop).find(takesFocus)
-    if (!leftIn) leaveFocusAt(found[0])
-    select(found)
+    if (!leftIn) leaveFocusAt(active[0])
+    select(active)
     holders[0]?.dispatchEvent(new Event(SEARCH_ENDED, { bubbles: true, composed: true }))
     const link = holders.find(holder => holder.matches('a[href]'))
     if (action === 'activateSelection' && link instanceof HTMLElement) link.click()

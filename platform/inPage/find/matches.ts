@@ -22,7 +22,7 @@ export interface FramePlace {
   number: number
   /** How many matches come before it. */
   before: number
-  isAboveScreen: boolean
+  outOfSight?: 'above' | 'below'
 }
 
 /** Texts that read as one: inline elements go on with a line, blocks and line breaks end it. */
@@ -150,10 +150,11 @@ export function findMatches(wanted: string): { matches: Match[]; frames: FramePl
   if (needle === '' || isUnseen || !root) return { matches, frames }
   for (const line of linesOf(root)) {
     if (line instanceof Element) {
+      const { top, bottom } = line.getBoundingClientRect()
       frames.push({
         number: numberIn(window, line.contentWindow),
         before: matches.length,
-        isAboveScreen: line.getBoundingClientRect().bottom <= 0,
+        outOfSight: bottom <= 0 ? 'above' : top >= innerHeight ? 'below' : undefined,
       })
       continue
     }

@@ -47,13 +47,8 @@ function isAboveScreen([piece]: Match): boolean {
   return box.bottom <= 0
 }
 
-/** Whether the last search has left it selected, and the user has not gone on to another place since. */
-export function isSelectedOnScreen(match: Match): boolean {
-  const [{ node, from }] = match
-  const selection = getSelection()
-  if (selection?.type !== 'Range' || selection.anchorNode !== node || selection.anchorOffset !== from)
-    return false
-  const { top, bottom } = boxOf(match[0])
+export function isOnScreen([piece]: Match): boolean {
+  const { top, bottom } = boxOf(piece)
   return bottom > 0 && top < innerHeight
 }
 
