@@ -113,8 +113,11 @@ export interface RequestPipeline {
   onFailure(judge: JudgeFailure): void
   /** Asked when a server sends a frame on to another address; after a "no" the frame stays on its page. */
   onRedirect(mayFollow: MayFollow): void
-  /** Each is asked in turn for the headers that a frame's document is to have in place of those that it would have. */
-  onDocument(headersOf: HeadersOf): void
+  /**
+   * Each is asked in turn for the headers that a frame's document is to have in place of those that it would have, and
+   * if it `seesRedirects` also for those of an answer that sends the frame on.
+   */
+  onDocument(headersOf: HeadersOf, seesRedirects?: boolean): void
 }
 
 const MAX_AWAITED = 2000
@@ -156,7 +159,7 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
   const signIns: SignIn[] = []
   let judgeFailure: JudgeFailure = () => undefined
   let mayFollow: MayFollow = () => true
-  const documentSteps: HeadersOf[] = []
+  const documentSteps: { headersOf: HeadersOf; seesRedirects: boolean }[] = []
   let isStarted = false
 
   async function judge(request: PageRequest): Promise<{ verdict?: Verdict; request: PageRequest }> {
@@ -186,11 +189,11 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
       return engine.browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     }
     let verdict = (step && (await step(responseOf(paused)))) ?? failure
-    if (isDocument && !target && (!verdict || verdict.action === 'headers')) {
+    if (isDocument && (!verdict || verdict.action === 'headers')) {
       const given = verdict?.headers ?? responseHeaders
       let headers = given
-      for (const headersOf of documentSteps)
-        headers = headersOf(headers, frameId, paused.networkId) ?? headers
+      for (const { headersOf, seesRedirects } of documentSteps)
+        if (!target || seesRedirects) headers = headersOf(headers, frameId, paused.networkId) ?? headers
       if (headers !== given) verdict = { action: 'headers', headers }
     }
     if (verdict) await changeResponse(engine.browser, paused, verdict)
@@ -330,8 +333,8 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
     onRedirect(answer) {
       mayFollow = answer
     },
-    onDocument(answer) {
-      documentSteps.push(answer)
+    onDocument(headersOf, seesRedirects = false) {
+      documentSteps.push({ headersOf, seesRedirects })
     },
   }
 }

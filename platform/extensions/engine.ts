@@ -50,6 +50,8 @@ const CONSOLE_DELAY = 500
 
 const EMBEDDER_POLICY = 'cross-origin-embedder-policy'
 const RESOURCE_POLICY = 'cross-origin-resource-policy'
+/** What else comes is mostly for a download, too large to be held here. */
+const SHOWN = /^(?:text|image)\/|html|xml|json|javascript/i
 
 const SET_ENABLED = '(id, isOn) => chrome.management.setEnabled(id, isOn)'
 const INSPECT_WORKER = `extensionId => chrome.developerPrivate.openDevTools(
@@ -60,11 +62,11 @@ const READ_WARNINGS = `async id => {
 }`
 
 /**
- * Our windows are isolated, and so are the extensions' pages in them: there the engine shows a site only if it agrees to
- * that. It keeps its own cookies, and gets what it has from other sites without theirs.
+ * Our windows are isolated, and so are the extensions' pages in them: there the engine shows a site only if each answer
+ * agrees to that, also a redirect. The site keeps its own cookies, and gets what it has from others without theirs.
  */
 function agreeToIsolation(headers: HeaderList): HeaderList | undefined {
-  if (!/html|xml/i.test(headerOf(headers, 'content-type') ?? '')) return undefined
+  if (!SHOWN.test(headerOf(headers, 'content-type') ?? 'text/')) return undefined
   const agrees = /^(?:require-corp|credentialless)/.test(headerOf(headers, EMBEDDER_POLICY) ?? '')
   const added = [
     { name: RESOURCE_POLICY, value: 'cross-origin' },
@@ -81,8 +83,9 @@ export function startExtensionEngine(
 ): ExtensionEngine {
   const script = readFileSync(join(scriptFolder, 'contextExtension.js'), 'utf8')
   const contexts = keepContexts(engine, script, host)
-  requests.onDocument((headers, frameId) =>
-    contexts.isFramed(frameId) ? agreeToIsolation(headers) : undefined,
+  requests.onDocument(
+    (headers, frameId) => (contexts.isFramed(frameId) ? agreeToIsolation(headers) : undefined),
+    true,
   )
   const hiddenPages = new Map<string, { close(): void }[]>()
   let manager: Promise<HiddenTarget> | undefined

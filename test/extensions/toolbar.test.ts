@@ -104,7 +104,12 @@ async function openPopup(): Promise<Context> {
 
 before(async () => {
   const text = '<p style="margin:200px 0;height:200px">Text</p>'
-  web = await openWeb({ first: text, second: text, framing: '<iframe src="second"></iframe>' })
+  web = await openWeb({
+    first: text,
+    second: text,
+    framing: '<iframe src="second"></iframe>',
+    'plain.js': 'code',
+  })
   browser = await startBrowser({
     userDataPath: profileWith([withPopup, clicker]),
     settings: { extPinned: [withPopup.id] },
@@ -422,15 +427,17 @@ test("in a tab, an extension's page takes a key for itself, copies, and moves in
   await inTab.evaluate(`document.querySelector('iframe').remove(), document.querySelector('input').focus()`)
 })
 
-test("in a tab, an extension's page shows a site in a frame, and what that frames itself", async () => {
+test("in a tab, an extension's page shows sites in frames, also after a redirect and as plain text", async () => {
   const inTab = await browser.findInExtension('options.html?tab')
   await inTab.evaluate(`(() => {
-    const frame = Object.assign(document.createElement('iframe'), { src: '${web.at('framing')}' })
-    document.body.append(frame)
+    for (const src of ['${web.at('to-framing')}', '${web.at('plain.js')}'])
+      document.body.append(Object.assign(document.createElement('iframe'), { src }))
   })()`)
   const site = await browser.findFrame('/framing')
   await site.until(`frames[0]?.document.querySelector('p')`)
-  await inTab.evaluate(`document.querySelector('iframe').remove()`)
+  const plain = await browser.findFrame('/plain.js')
+  await plain.until(`document.body.textContent === 'code'`)
+  await inTab.evaluate(`document.querySelectorAll('iframe').forEach(frame => frame.remove())`)
 })
 
 test("beside another page, an extension's page gets the keyboard by each click in it, and can't take it", async () => {

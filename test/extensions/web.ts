@@ -28,6 +28,7 @@ export async function openWeb(files: Record<string, string>): Promise<Web> {
     if (name.startsWith('locked') && !headers.authorization) {
       response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="vault"' })
     }
+    if (name.startsWith('to-')) response.writeHead(302, { Location: `/${name.slice(3)}` })
     const text = (files[name] ?? '').replaceAll('OTHER', `http://other.localhost:${port}`)
     response.end(isScript ? text : `<!doctype html><title>${name}</title>${text}`)
   })
