@@ -87,6 +87,8 @@ declare module 'x11' {
       keyboardMode: 0 | 1,
     ): void
     UngrabKeyboard(time: number): void
+    /** Its answer comes after the events of all that was asked for before. */
+    GetInputFocus(callback: Callback<object>): void
     UngrabKey(window: number, key: number, modifiers: number): void
     close(callback: (error?: Error) => void): void
   }

@@ -280,6 +280,10 @@ function describe(client: Client, root: number): Display {
         ])
         holder.UngrabKeyboard(NOW)
         for (const { code, held } of presses) holder.UngrabKey(window, code, held)
+        // If nothing was caught, the next wait must end too: it would catch a later key, and let go of it too soon.
+        holder.GetInputFocus(() => {
+          if (holds === hold) sync.SetCounter(endedHolds, ++holds)
+        })
       }
 
       async function hear({ name, detail = 0, mods, group, flags = 0 }: DisplayEvent): Promise<void> {
