@@ -361,7 +361,7 @@ test('a page of the extension shows in a tab, with its title and the keys of the
 test("in a tab, an extension's page and the frames in it are searched, zoomed and printed", async () => {
   const inTab = await browser.findInExtension('options.html?tab')
   await inTab.evaluate(`(() => {
-    document.body.insertAdjacentHTML('beforeend', '<label>needle<input type="checkbox"></label><iframe></iframe>')
+    document.body.insertAdjacentHTML('beforeend', '<label><input>needle<input type="checkbox"></label><iframe></iframe>')
     frames[0].document.body.append('needle')
   })()`)
   await inTab.until('document.hasFocus()')
@@ -378,6 +378,8 @@ test("in a tab, an extension's page and the frames in it are searched, zoomed an
   await inTab.until('document.hasFocus()')
   await sleep(TAKES_KEYBOARD)
   assert.equal(await inTab.evaluate('document.activeElement.localName'), 'body')
+  browser.press('Tab')
+  await inTab.until(`document.activeElement.matches('[type=checkbox]')`)
 
   const width = await inTab.evaluate<number>('innerWidth')
   browser.press('ctrl+plus')

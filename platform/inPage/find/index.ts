@@ -81,14 +81,16 @@ function dropFocus(): void {
 }
 
 /** Takes the focus from all. Tab goes on from where the engine has last seen it: the selection counts for nothing. */
-function leaveFocusAt({ node }: Piece): void {
+function leaveFocusAt(piece: Piece): void {
   const place = document.createElement('span')
   place.tabIndex = -1
-  node.before(place)
-  takesFocus(place)
+  piece.node.before(place)
+  const isSeen = takesFocus(place)
   place.remove()
   // Nothing can have it in a drawing, for instance.
   dropFocus()
+  // An extension's page is refused the focus until it has the keyboard.
+  if (!isSeen && !document.hasFocus()) addEventListener('focus', () => leaveFocusAt(piece), { once: true })
 }
 
 const find: FrameFind = {
