@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { type Browser, startBrowser } from '../support/browser.ts'
 import { openSite, openSlowSite, type Site } from '../support/site.ts'
-import { openTab, SAYS_LATE } from '../support/tabs.ts'
+import { editAddress, openTab, SAYS_LATE } from '../support/tabs.ts'
 
 interface Pane {
   page: string
@@ -57,9 +57,15 @@ test('a click in a page selects its tab, and the pages keep their sides', async 
   await browser.click('controlledframe[src$="/right"]')
   await isSelected('right')
   await showsPages('left', 'right')
-  await browser.click('controlledframe[src$="/left"]')
-  await isSelected('left')
-  await showsPages('left', 'right')
+  await editAddress(browser)
+  browser.type('half an address')
+  for (const name of ['left', 'right']) {
+    await browser.click(`controlledframe[src$="/${name}"]`)
+    await isSelected(name)
+    await showsPages('left', 'right')
+  }
+  // The letters that follow are for the page.
+  assert.equal(await browser.evaluate(`document.body.classList.contains('is-edit-mode')`), false)
 })
 
 test('a busy page that tells late of the keyboard does not call the user back to its pane', async () => {

@@ -92,6 +92,11 @@ export const tabEditor = {
     isTyped = typed !== undefined
   },
 
+  /** The user turns to the page itself, and not to what they were typing for its tab. */
+  forget(tabId: string): void {
+    unfinished.delete(tabId)
+  },
+
   /** What was typed has done its work. */
   finish(): void {
     isTyped = false

@@ -4,6 +4,7 @@ import type { ViewBounds } from '../../messages/tabs/pages.ts'
 import { icon } from '../elements/icon.ts'
 import { FOCUS_SETTLES } from '../elements/topLayer.ts'
 import { tabBar } from '../navbar/tabBar.ts'
+import { tabEditor } from '../navbar/tabEditor.ts'
 import { neighbours } from '../neighbours.ts'
 import { tabs, tasks } from '../tabState/tabState.ts'
 import { browserUI } from '../tabs/browserUI.ts'
@@ -181,7 +182,9 @@ function select(tabId: string): void {
 
 /** The user has gone into its page. */
 function selectPane(tabId: string): void {
-  if (splitView.isShown() && splitView.isPane(tabId) && !isCovered()) select(tabId)
+  if (!splitView.isShown() || !splitView.isPane(tabId) || isCovered()) return
+  tabEditor.forget(tabId)
+  select(tabId)
 }
 
 const recentOtherTab = (tabId: string): string | undefined =>
