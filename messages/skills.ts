@@ -30,6 +30,11 @@ export const TARGET_FIELDS = [
   'heading',
   /** "yes" where other rows begin with the same name, or else "mail" where they say the same address. */
   'shared',
+  /**
+   * The name that another such thing has, too. A skill keeps it only if that is asked at each run, as a trace of what was
+   * clicked.
+   */
+  'twin',
   /** The titles above its row, or all that is written above a day, one a line. */
   'group',
   /** "yes" where the page has no other control like it: its titles tell only what the page is about. */

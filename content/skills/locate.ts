@@ -214,12 +214,14 @@ const TRIES: ((target: StepTarget, isWanted: Choice) => Element[])[] = [
   byPlace,
 ]
 
-/** Of several that say the same, only the old place tells which one it was. */
+/** Of several that say the same, only the old place tells which one it was, unless all lead to the same address. */
 function likeliest(matches: Element[], target: StepTarget): Element | undefined {
   if (matches.length < 2) return matches[0]
   const alike = matches.filter(each => isWordedAlike(each, target))
   const inPlace = alike.length > 1 ? [...placesOf(target)].filter(each => alike.includes(each)) : alike
-  return inPlace.length === 1 ? inPlace[0] : undefined
+  if (inPlace.length === 1) return inPlace[0]
+  const [address, another] = new Set(alike.map(linkAddress))
+  return address && another === undefined ? alike[0] : undefined
 }
 
 /** What a suggestion says, each of its parts on a line. Letters that are only marked are none. */

@@ -20,6 +20,7 @@ import {
   isVisible,
   linesOf,
   linkAddress,
+  ofSameTag,
   ownText,
   withoutNumbers,
 } from '../pageElements/describe.ts'
@@ -43,7 +44,7 @@ import {
  */
 type RowMarks = Pick<
   StepTarget,
-  'row' | 'up' | 'own' | 'places' | 'headings' | 'shared' | 'group' | 'alone' | 'spot' | 'thing'
+  'row' | 'up' | 'own' | 'places' | 'headings' | 'shared' | 'twin' | 'group' | 'alone' | 'spot' | 'thing'
 >
 
 /** A recorded field has up to 300 characters. */
@@ -276,10 +277,24 @@ export function isNewestLink(link: Element): boolean {
   return series === '' || ownText(link).localeCompare(ownText(next), 'en', { numeric: true }) > 0
 }
 
+/** What a row or a control begins with, if another one does, too, and leads elsewhere. */
+function sharedName(element: Element): string | undefined {
+  const [name] = ownText(element) ? linesOf(element) : []
+  const address = linkAddress(element)
+  const isTwin = (each: Element) =>
+    each !== element &&
+    isVisible(each) &&
+    linesOf(each)[0] === name &&
+    !(address && linkAddress(each) === address)
+  const others = isListed(element) ? ofSameTag(element) : likesOf(element)
+  return name !== undefined && others.some(isTwin) ? name : undefined
+}
+
 /** What tells the row of a control from others, and where that is. */
 export function describeRow(element: Element): RowMarks {
   if (isNewestLink(element)) return { spot: NEWEST }
-  const marks = describeAround(element)
+  const twin = sharedName(element)
+  const marks = { ...describeAround(element), ...(twin && { twin }) }
   // Above the only button of a form can stand the date of today.
   if (isDay(element) || likesOf(element).length === 0) return marks
   const headings = datesAbove(ancestor(element, Number(marks.up ?? 0))!).join('\n')

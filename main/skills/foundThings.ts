@@ -1,8 +1,9 @@
 import { namesDay } from '../../ext/passingTexts.ts'
-import { ANYTHING, type SkillStep, type StepTarget } from '../../messages/skills.ts'
+import { ANYTHING, type SkillStep, type SkillValues, type StepTarget } from '../../messages/skills.ts'
 import { isKey, saysWhole } from './mentions.ts'
 import { THING_NUMBER } from './ownThings.ts'
-import type { AskedValues } from './told.ts'
+import { withValues } from './steps.ts'
+import { type AskedValues, fingerprint } from './told.ts'
 
 /** "{Text:2}" is a line of such a value. */
 export const saysAsked = (text: string | undefined, names: readonly string[]) =>
@@ -35,7 +36,7 @@ export const rowOf = (target: StepTarget): string | undefined =>
  * Behind another name than "Anna Berg" stands another city, and beside another order somebody else. Of several rows with a name,
  * only the whole tells which it is.
  */
-export function withNameOfRow(step: SkillStep, asked: AskedValues): SkillStep {
+function withNameOfRow(step: SkillStep, asked: AskedValues): SkillStep {
   if (!('el' in step) || step.isOwn || step.el.shared === 'yes') return step
   const [name] = (isRow(step.el) && /^[^{}]*\{[^{}]+\}(?= )/.exec(step.el.text ?? '')) || []
   if (name && namesAsked(name, asked)) return { ...step, el: { ...step.el, chosenFor: `${name} ` } }
@@ -50,6 +51,31 @@ export function withNameOfRow(step: SkillStep, asked: AskedValues): SkillStep {
   const el = spot === 'first' ? { ...alone, row, ...(up && { up }) } : step.el
   const isWhole = others.length === 0 || others.some(line => line.includes('{'))
   return { ...step, el: isWhole ? el : { ...el, row: `${first}\n${ANYTHING}` } }
+}
+
+/** What is clicked in a run with these values. */
+const traceOfClicked = (step: SkillStep, values: SkillValues) => {
+  const today = withValues(step, values)
+  return fingerprint('el' in today ? (today.el.text ?? '').toLowerCase() : '')
+}
+
+/**
+ * Of two with the name that is asked for, the recorded one is known by all that its row says. That tells nothing of anybody with
+ * another name.
+ */
+export function withTwin(step: SkillStep, asked: AskedValues): SkillStep {
+  if (!('el' in step)) return step
+  const { twin, ...el } = step.el
+  const names = asked.map(([name]) => name)
+  if (step.t !== 'click' || !saysAsked(twin, names)) return withNameOfRow({ ...step, el } as SkillStep, asked)
+  return { ...step, el: { ...el, twin: traceOfClicked(step, Object.fromEntries(asked)) } }
+}
+
+/** The step in a run that asks for another name than the recorded one. */
+export function withoutTwin(step: SkillStep, params: SkillValues): SkillStep {
+  const twin = 'el' in step && step.el.twin
+  if (!twin || twin === traceOfClicked(step, params)) return step
+  return withNameOfRow(step, Object.entries(params))
 }
 
 /** Only the agent can write "2026-12-24" as the page does. */

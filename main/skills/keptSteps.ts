@@ -1,6 +1,6 @@
 import { isRecord } from '../../messages/define.ts'
 import { NEW_NUMBER, type SkillStep } from '../../messages/skills.ts'
-import { withAskedHeading, withAskedLine, withNameOfRow, withPageOfThing } from './foundThings.ts'
+import { withAskedHeading, withAskedLine, withPageOfThing, withTwin } from './foundThings.ts'
 import { MIN_LENGTH, readAsked, withMentions } from './mentions.ts'
 import { goesOnFrom, withoutParts, withoutValue } from './namedValues.ts'
 import { leaveOwnThings } from './ownThings.ts'
@@ -92,7 +92,7 @@ export function keptSteps(sent: readonly { step: unknown; askFor: unknown }[]): 
     if (told.leaves) told.leaves = told.leaves.map(answers => traceAnswers(answers, asked))
     if (told.endsAs !== undefined) told.endsAs = traceOf(told.endsAs, asked)
     if (told.says) told.says = told.says.map(text => traceOf(text, asked))
-    const row = withAskedLine(withNameOfRow(withoutOwnThings(told, value), asked), asked)
+    const row = withAskedLine(withTwin(withoutOwnThings(told, value), asked), asked)
     const next = steps[index + 1]
     const titles = next ? next.about?.[0] : [cleaned.endsAs ?? '']
     const link = withPageOfThing(row, cleaned, titles ?? [], asked)

@@ -53,6 +53,12 @@ export function withoutValue(step: SkillStep, value: string, name: string): Skil
     delete told.el.href
     delete told.el.thing
   }
+  // Today, one of two with the name that is asked for can stand in the recorded place.
+  if (step.t === 'click' && told.t === 'click' && told.el.text !== step.el.text) {
+    delete told.el.css
+    delete told.el.id
+    if (!told.el.row) delete told.el.spot
+  }
   const inAddress = encodeURIComponent(value).toLowerCase()
   const isIn = (address: string) => address.replaceAll('+', '%20').toLowerCase().includes(inAddress)
   // "/posts/my-new-plan"

@@ -5,7 +5,7 @@ import {
   type SkillValues,
   type StepTarget,
 } from '../../messages/skills.ts'
-import { isNamedByAsked, rowOf, saysAsked } from './foundThings.ts'
+import { isNamedByAsked, rowOf, saysAsked, withoutTwin } from './foundThings.ts'
 import { isKey, MIN_LENGTH, saysWhole, withGaps } from './mentions.ts'
 import { isSearch } from './ownThings.ts'
 import { askedName, fieldName, withValues } from './steps.ts'
@@ -216,7 +216,8 @@ export function isAskedFor(
 }
 
 /** Under the name of another customer stand the same buttons. Only a title that has said what is asked for must do so again. */
-export function ofToday(step: SkillStep, params: SkillValues): SkillStep {
+export function ofToday(recorded: SkillStep, params: SkillValues): SkillStep {
+  const step = withoutTwin(recorded, params)
   const { foundBy = {}, lookups = [] } = step
   const isRenamed = lookups.some(name => isAnother({ [name]: foundBy[name] ?? '' }, params))
   if (!('el' in step) || !isRenamed) return withValues(step, params)

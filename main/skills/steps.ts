@@ -125,6 +125,7 @@ const SAID = [
   'own',
   'headings',
   'heading',
+  'twin',
   'group',
   'spot',
   'chosenFor',

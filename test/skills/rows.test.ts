@@ -662,7 +662,29 @@ test('a row that says what is asked at each run is known by that, or else by all
       ['June 2026', 'May 2026', 'April 2026']
         .map(month => part.replace('Month', month).replace('[', month === wanted ? '[*' : '['))
         .join('')
+    const head = '<tr><th>Name<th>City'
+    // As links, as buttons, and as whole rows.
+    const namesakes = [
+      (name: string, city: string, mark: string) =>
+        `<tr><td><a href="/people/${city}" ${mark}>${name}</a><td>${city}`,
+      (name: string, city: string, mark: string) => `<tr><td><button ${mark}>${name}</button><td>${city}`,
+      (name: string, city: string, mark: string) => `<tr onclick="0" ${mark}><td>${name}<td>${city}`,
+    ].flatMap(row => {
+      // "*" stands before the one who is meant.
+      const found = (...people: string[]) =>
+        `<table>${head}${people.map(each => row(each.replace(/^\*| in .*/g, ''), each.replace(/.* in /, ''), each.startsWith('*') ? 'data-it' : '')).join('')}</table>`
+      const one = found('*Bob Stone in Rome')
+      const two = found('Anna Berg in Oslo', '*Anna Berg in Bern')
+      return [
+        ['Bob Stone', one, 'Di Day', found('*Di Day in Bonn')],
+        ['Bob Stone', one, 'Anna Berg', found('Anna Berg in Oslo', 'Anna Berg in Bern')],
+        ['Anna Berg', two, 'Anna Berg', found('*Anna Berg in Bern', 'Anna Berg in Oslo')],
+        ['Anna Berg', two, 'anna berg', found('Anna Berg in Oslo')],
+        ['Anna Berg', two, 'Di Day', found('*Di Day in Bonn')],
+      ] as [string, string, string, string][]
+    })
     const cases: [typed: string, recorded: string, asked: string, now: string][] = [
+      ...namesakes,
       ['December 2026', bills('*', '', ''), 'November 2026', bills('', '*', '')],
       ['December 2026', bills('*', '', ''), 'December 2026', bills('*', '', '')],
       ['December 2026', bills('*', '', ''), 'May 2020', bills('', '', '')],
@@ -778,7 +800,7 @@ test('a row that says what is asked at each run is known by that, or else by all
         { t: 'click', el, endsAs: el.text },
       ]
       const [, click] = keptSteps(steps.map((step, index) => ({ step, askFor: ['Text'][index] })))
-      const target = (withValues(click!, { Text: asked }) as { el: StepTarget }).el
+      const target = (ofToday(click!, { Text: asked }) as { el: StepTarget }).el
       assert.equal(
         await evaluate(`findIn(${JSON.stringify(page(now))}, ${JSON.stringify(target)})`),
         now.includes('[*') || now.includes('data-it') ? 'right' : 'none',
