@@ -152,6 +152,8 @@ export type SkillStep = (
   foundBy?: Record<string, string>
   /** Those of them that lead to another thing, with another title above it. */
   lookups?: string[]
+  /** It opens a row that a search has brought: with another value, that is another one. */
+  isHit?: true
   /** What stood in one list with that thing; once the skill is saved, traces of that. */
   peers?: Peers
   /** The kinds of texts that tell whom or what that thing is about, the surest first. No skill keeps them. */
@@ -271,6 +273,8 @@ export interface SkillPageScript {
   peers(target: StepTarget): Peers | null
   /** What tells whom or what the element is about, the surest first; at last, if wanted, all that the page says. */
   about(isWhole: boolean): string[][]
+  /** Whether the element is a link to that address. */
+  leadsTo(address: string): boolean
   /** What the element holds; null for what this replay has typed there. */
   heldText(): string | null
   /** What a field holds; nothing where it is gone. */

@@ -7,6 +7,7 @@ import {
   formatsIn,
   heldText,
   isVisible,
+  linkAddress,
   ownText,
   renderedText,
   withoutTimes,
@@ -173,6 +174,11 @@ const script: SkillPageScript = {
   },
 
   textIn(target) {
+  leadsTo(address) {
+    const element = marked()
+    return element !== null && linkAddress(element) === address
+  },
+
     const field = findTarget(target)
     return field instanceof HTMLElement ? heldText(field) : ''
   },

@@ -44,8 +44,10 @@ export async function isSameThing(
   step: StepAtElement,
   params: SkillValues,
 ): Promise<boolean> {
-  const { el, foundBy, peers } = step
+  const { el, foundBy, peers, isHit } = step
   if (!isAnother(foundBy, params)) return true
+  // Where nobody is found, a page can show the nearest, or the one who was seen last.
+  if (isHit && (await ask(call, 'leadsTo', el.href!).catch(swallow))) return false
   const now = peers && (await ask(call, 'peers', el).catch(swallow))
   return (!peers || (now ? areSame(peers, now) : false)) && isFound(call, step, params)
 }

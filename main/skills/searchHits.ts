@@ -126,8 +126,9 @@ export function traceFinders() {
     const inRow = finders.filter(each => saysAsked(rowOf(kept.el), [each.name]))
     const isSaid = isNamed || inRow.length > 0
     const isOfSearch = isSearch(kept.el) || !(peers || isSaid)
+    const isUntold = isSearching && !isOfSearch && !isSaid
     // A link only leads on.
-    const mustBeTold = isSearching && !isOfSearch && !isSaid && !kept.el.href
+    const mustBeTold = isUntold && !kept.el.href
     const foundBy = isSaid ? inRow : finders
     // Another comment can have more lines.
     const places = foundBy.flatMap(({ name, value, isLine, isLookup }) => {
@@ -153,6 +154,7 @@ export function traceFinders() {
       ...traces,
       ...(news !== undefined && { news }),
       ...(lookups.length > 0 && { lookups }),
+      ...(isUntold && kept.el.href && kept.el.row && { isHit: true as const }),
       ...(peers && {
         peers: { ...peers, names: peers.names.map(fingerprint), isMarked: peers.isMarked || isPointedAt },
       }),

@@ -2,6 +2,8 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 import { clickButton } from '../agent/panel.ts'
+import { invoke } from '../support/ipc.ts'
+import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import {
   beginRecording,
@@ -93,6 +95,30 @@ test('whom a number has found is left alone when another one is asked for', asyn
   await run('Block', { Number: '4712' })
   await says('assistant: Bob?')
   assert.deepEqual(shop.requests, ['GET /people'])
+})
+
+test('the recorded ticket is not opened again where the page shows it for an address that nobody has', async () => {
+  const peers = { list: 'html > body > table > tbody', names: ['New laptop'] }
+  const link = { tag: 'a', text: 'New laptop', href: '/ticket', row: 'Cy', up: '2' }
+  const steps = [
+    { t: 'type', el: { tag: 'input', type: 'search' }, value: 'cy@shop.test' },
+    { t: 'click', el: link, peers },
+  ]
+  const entries = steps.map((step, index) => ({ step, index }))
+  await invoke(browser, 'skills:save', { name: 'Ticket', steps: entries, ask: { 0: 'Who' } })
+  for (const [who, requests] of [
+    ['eve@shop.test', []],
+    ['cy@shop.test', ['GET /ticket']],
+  ] as const) {
+    const page = await visit(browser, `${shop.address}/end`)
+    await page.evaluate(
+      `document.body.innerHTML = '<input type="search"><table><tr><td><a href="/ticket">New laptop</a><td>Cy</table>'`,
+    )
+    claude.plan = [{ text: 'Whose?' }]
+    await run('Ticket', { Who: who })
+    await says(requests.length > 0 ? 'action: Skill "Ticket": done' : 'assistant: Whose?')
+    assert.deepEqual(shop.requests, requests)
+  }
 })
 
 test('a line is added to what a text says by then, and a message is sent by Enter', async () => {
