@@ -312,6 +312,8 @@ export interface SkillPageScript {
   readAlerts(earlier: readonly string[], mayRepeat: boolean): string[]
   /** What the page tells now without a dialog. */
   shownAlerts(): string[]
+  /** What it tells in its midst, and not as an alert. */
+  shownNotices(): string[]
   /** The dialogs that lie over the page. */
   leftDialogs(): Pick<PageDialog, 'text' | 'answers'>[]
   /** Whether there are fields for a saved login. */

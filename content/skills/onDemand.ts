@@ -15,7 +15,14 @@ import {
 import { replayedTexts } from '../pageElements/surroundings.ts'
 import { getLoginFields, getOnlyPassword, getSignInFields } from '../passwords/fields.ts'
 import { controlOf, isFilled, isOpened, isTurnedOn } from './boxes.ts'
-import { type DialogsAtClick, dialogsAt, leftDialogs, readNewAlerts, readNewDialogs } from './dialogs.ts'
+import {
+  type DialogsAtClick,
+  dialogsAt,
+  leftDialogs,
+  readNewAlerts,
+  readNewDialogs,
+  shownNotices,
+} from './dialogs.ts'
 import { isReplaced, peersOf, textsAbout } from './hits.ts'
 import { fieldDrawnBy, rowsBeside } from './lists.ts'
 import { findTarget } from './locate.ts'
@@ -167,6 +174,11 @@ const script: SkillPageScript = {
     return element ? textsAbout(element, isWhole) : []
   },
 
+  leadsTo(address) {
+    const element = marked()
+    return element !== null && linkAddress(element) === address
+  },
+
   heldText() {
     const element = marked()
     const held = element ? heldText(element) : ''
@@ -174,11 +186,6 @@ const script: SkillPageScript = {
   },
 
   textIn(target) {
-  leadsTo(address) {
-    const element = marked()
-    return element !== null && linkAddress(element) === address
-  },
-
     const field = findTarget(target)
     return field instanceof HTMLElement ? heldText(field) : ''
   },
@@ -295,6 +302,8 @@ const script: SkillPageScript = {
   leftDialogs,
 
   shownAlerts: () => readNewAlerts({ others: [], alerts: [] }),
+
+  shownNotices,
 
   hasLoginForm: () => (getLoginFields() ?? getOnlyPassword()) !== undefined,
 

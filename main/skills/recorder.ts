@@ -54,6 +54,14 @@ async function noteAlerts(recording: Recording): Promise<void> {
   recording.alerts = shown
 }
 
+/** Notes what the last click has brought in the midst of the page: without it, the site may have refused that click. */
+async function noteNotices({ page, steps }: Recording): Promise<void> {
+  const last = steps.at(-1)
+  const before = last?.about?.at(-1)?.join(' ')
+  const shown = before === undefined ? [] : await ask(page, 'shownNotices')
+  for (const text of shown ?? []) if (!before!.includes(text.toLowerCase())) tell(last!, text)
+}
+
 /** The user may stop only once a toast has gone. */
 async function followAlerts(window: NativeWindow, recording: Recording): Promise<void> {
   for (; recordings.get(window) === recording; await sleep(TOAST_PAUSE)) await noteAlerts(recording)
@@ -148,7 +156,7 @@ export function takeAddress(url: unknown, window: NativeWindow): void {
   if (step && isRecordedTab && !isBusy()) record(window, step)
 }
 
-function ask<Name extends 'leftDialogs' | 'shownAlerts' | 'showsSignIn' | 'textIn'>(
+function ask<Name extends 'leftDialogs' | 'shownAlerts' | 'shownNotices' | 'showsSignIn' | 'textIn'>(
   page: PageView,
   name: Name,
   ...args: Parameters<SkillPageScript[Name]>
@@ -185,6 +193,7 @@ export async function stopRecording(window: NativeWindow): Promise<ReviewEntry[]
     if (mayWork && isUnfinished(now.title)) workedAt = Date.now()
   }
   await noteAlerts(recording)
+  await noteNotices(recording)
   if (recordings.get(window) !== recording) return null
   const last = steps.at(-1)!
   if (end.dialogs.length > 0) last.leaves = end.dialogs.map(({ answers }) => answers)

@@ -22,6 +22,7 @@ import {
   RecordingError,
   readAlerts,
   readDialogs,
+  readNotices,
   runStep,
   settledAfter,
   toldBeside,
@@ -186,9 +187,12 @@ const runLastStep = (
 ): Promise<News> =>
   hearing(call, told, earlier, async alerts => {
     await doIt()
+    // Some notices are soon gone, and others come late.
+    told.confirm(await readNotices(call))
     const { open, says } = await readNews(call, told, earlier, alerts, answerBy)
     const repeated = await readAlerts(call, earlier, true)
     const news = new Set([...says, ...repeated].filter(text => told.hear(text)))
+    told.confirm(await readNotices(call))
     if (!open && ((await endsElsewhere(call, told, answerBy)) || (told.lacksWord && !told.latest)))
       news.add(call.page.title)
     return { open, says: [...news] }

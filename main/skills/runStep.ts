@@ -220,6 +220,9 @@ export const readAlerts = async (
   mayRepeat = false,
 ): Promise<string[]> => (await ask(call, 'readAlerts', earlier, mayRepeat).catch(swallow)) ?? []
 
+export const readNotices = async (call: PageCall): Promise<string[]> =>
+  (await ask(call, 'shownNotices').catch(swallow)) ?? []
+
 async function isThere(call: PageCall, step: SkillStep): Promise<boolean> {
   if (step.t === 'login') return (await ask(call, 'hasLoginForm').catch(swallow)) === true
   return 'el' in step ? Boolean(await locate(call, step.el)) : step.t === 'navigate'

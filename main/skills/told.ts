@@ -116,9 +116,18 @@ export class Told {
     this.latest = undefined
   }
 
+  #isUsual(text: string): boolean {
+    return this.#step?.says?.includes(traceOf(text, this.#values)) ?? false
+  }
+
+  /** What stands in the page is no news, but can tell that the step has worked. */
+  confirm(notices: readonly string[]): void {
+    this.#isConfirmed ||= notices.some(text => this.#isUsual(text))
+  }
+
   /** True when it is news. */
   hear(text: string): boolean {
-    const isKnown = this.#step?.says?.includes(traceOf(text, this.#values)) ?? false
+    const isKnown = this.#isUsual(text)
     if (isKnown) this.#isConfirmed = true
     else this.latest = text
     return !isKnown

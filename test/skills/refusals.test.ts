@@ -139,6 +139,7 @@ test('a question at the end is told, unless it was there when the skill was reco
     ],
     ['Thanked', '<button>Send</button>', 'action: The page says: "Shop /end"'],
     ['Greeted', greets, 'action: Skill "Greeted": done'],
+    ['Greeted', greets.replace('alert', 'status'), 'action: Skill "Greeted": done'],
     ['Greeted', '<button>Send</button>', 'action: The page says: "Shop /end"'],
     ['Asked', stays, 'action: Skill "Asked": after this step, the page asks: "€38 Send Not now"'],
   ] as const
@@ -256,7 +257,8 @@ test('a no that was recorded is no end of the replay', async () => {
   const show = (page: TabPage) =>
     page.evaluate(`document.body.innerHTML = \`
       <button id="send" onclick="fetch(!confirm('A copy of 7 pages, too?') && confirm('Send it?') ? '/sent' : '/no')">Send</button>
-      <button id="file" onclick="fetch('/filed')">File</button>\``)
+      <button id="file" onclick="fetch('/filed'); told.textContent = 'Filed'">File</button>
+      <p role="status">Two drafts</p><p role="status" id="told"></p>\``)
   const answer = async (question: string, button: string) => {
     await browser.until(`document.querySelector('.page-dialog')?.innerText.includes('${question}')`)
     await browser.click(`.page-dialog .dialog-buttons ${button}`)
@@ -276,8 +278,10 @@ test('a no that was recorded is no end of the replay', async () => {
     steps.map(step => step.declines),
     [undefined, ['A copy of pages, too?'], undefined],
   )
+  // Only what the last click has brought.
+  assert.equal(steps.at(-1)?.says?.length, 1)
 
-  const again = steps.slice(1).map(step => ({ step: { ...step, endsAs: undefined } }))
+  const again = steps.slice(1).map(step => ({ step: { ...step, endsAs: undefined, says: undefined } }))
   await invoke(browser, 'skills:save', { name: 'Again', steps: again })
   await show(await visit(browser, `${shop.address}/end`))
   await run('Again', {})
