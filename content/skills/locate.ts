@@ -198,6 +198,12 @@ function byPlace(target: StepTarget): Element[] {
   })
 }
 
+/** Nothing marks some rows, and whoever is asked for today has no known place. */
+const byWords = ({ css, tag, text }: StepTarget) =>
+  css || !text
+    ? []
+    : all(unmarkedRows(CSS.escape(tag))).filter(each => normalised(ownText(each)) === normalised(text))
+
 const byAddress = (target: StepTarget) =>
   target.href ? all('a').filter(each => isSameLink(each, target)) : []
 
@@ -212,6 +218,7 @@ const TRIES: ((target: StepTarget, isWanted: Choice) => Element[])[] = [
   byText,
   ({ title }) => withAttribute('title', title),
   byPlace,
+  byWords,
 ]
 
 /** Of several that say the same, only the old place tells which one it was, unless all lead to the same address. */

@@ -685,6 +685,14 @@ test('a row that says what is asked at each run is known by that, or else by all
     })
     const cases: [typed: string, recorded: string, asked: string, now: string][] = [
       ...namesakes,
+      ...['<div data-it>Ann Lee</div>', '<div>Ann Lee</div><div>Ann Lee</div>'].map(
+        (now): [string, string, string, string] => [
+          'Bob Stone',
+          '<div data-it>Bob Stone</div>',
+          'Ann Lee',
+          now,
+        ],
+      ),
       ['December 2026', bills('*', '', ''), 'November 2026', bills('', '*', '')],
       ['December 2026', bills('*', '', ''), 'December 2026', bills('*', '', '')],
       ['December 2026', bills('*', '', ''), 'May 2020', bills('', '', '')],
