@@ -101,22 +101,26 @@ test('the recorded ticket is not opened again where the page shows it for an add
   const peers = { list: 'html > body > table > tbody', names: ['New laptop'] }
   const link = { tag: 'a', text: 'New laptop', href: '/ticket', row: 'Cy', up: '2' }
   const steps = [
-    { t: 'type', el: { tag: 'input', type: 'search' }, value: 'cy@shop.test' },
+    { t: 'type', el: { tag: 'input', type: 'search', name: 'q' }, value: 'cy@shop.test' },
     { t: 'click', el: link, peers },
   ]
   const entries = steps.map((step, index) => ({ step, index }))
   await invoke(browser, 'skills:save', { name: 'Ticket', steps: entries, ask: { 0: 'Who' } })
-  for (const [who, requests] of [
-    ['eve@shop.test', []],
-    ['cy@shop.test', ['GET /ticket']],
+  for (const [who, end, requests] of [
+    [
+      'eve@shop.test',
+      `error: Step 2 can't be replayed ("New laptop" beside "Cy" may be what a search had found at the recording, and today something else is asked for). The agent is taking over.`,
+      [],
+    ],
+    ['cy@shop.test', 'action: Skill "Ticket": done', ['GET /ticket']],
   ] as const) {
     const page = await visit(browser, `${shop.address}/end`)
     await page.evaluate(
-      `document.body.innerHTML = '<input type="search"><table><tr><td><a href="/ticket">New laptop</a><td>Cy</table>'`,
+      `document.body.innerHTML = '<input type="search" name="q"><table><tr><td><a href="/ticket">New laptop</a><td>Cy</table>'`,
     )
     claude.plan = [{ text: 'Whose?' }]
     await run('Ticket', { Who: who })
-    await says(requests.length > 0 ? 'action: Skill "Ticket": done' : 'assistant: Whose?')
+    await says(end)
     assert.deepEqual(shop.requests, requests)
   }
 })
