@@ -4,10 +4,13 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Answer } from './requests.ts'
 
+/** Headers that may repeat come as a list of names, each followed by its value. */
+type Offer = Omit<Answer, 'headers'> & { headers: Answer['headers'] | string[] }
+
 /** The engine comes for an answer at once, or never. */
 const PICK_UP_LIMIT = 30_000
 
-const waiting = new Map<string | undefined, Answer>()
+const waiting = new Map<string | undefined, Offer>()
 let listening: Promise<string> | undefined
 
 async function listen(): Promise<string> {
@@ -26,7 +29,7 @@ async function listen(): Promise<string> {
  * Gives an address on this computer that has the answer, once, and that nobody can guess. The engine lets a page call
  * this computer's servers only if it came from one, and takes an answer that we hand it for one from the web.
  */
-export async function offerOnLoopback(answer: Answer): Promise<string> {
+export async function offerOnLoopback(answer: Offer): Promise<string> {
   listening ??= listen()
   const origin = await listening
   const path = `/${randomUUID()}`

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import { swallow } from './debug.ts'
 import type { Engine } from './engine/engine.ts'
 import { offerOnLoopback } from './loopback.ts'
-import { changeResponse, responseOf, targetOf } from './responses.ts'
+import { chainOf, changeResponse, responseOf, takeOffer, targetOf } from './responses.ts'
 
 export interface PageRequest {
   /** The same through all redirects. */
@@ -131,8 +131,7 @@ const requestOf = ({
   resourceType: type,
   frameId,
 }: Protocol.Fetch.RequestPausedEvent | Protocol.Fetch.AuthRequiredEvent): PageRequest => ({
-  // What follows the point counts the times that it was paused.
-  id: requestId.replace(/\.\d+$/, ''),
+  id: chainOf(requestId),
   url,
   method,
   headers,
@@ -204,6 +203,9 @@ export function createRequestPipeline(engine: Engine): RequestPipeline {
     if (paused.responseStatusCode || paused.responseErrorReason) return onAnswered(paused)
     const { browser } = engine
     const { requestId } = paused
+    const offer = takeOffer(paused)
+    if (offer)
+      return browser.tell('Fetch.continueRequest', { requestId, url: offer, interceptResponse: false })
     const asked = requestOf(paused)
     const { verdict, request } = await judge(asked)
     switch (verdict?.action) {

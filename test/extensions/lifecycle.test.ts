@@ -21,7 +21,7 @@ import { openWeb, type Web } from './web.ts'
 const rule = (id: number, urlFilter: string, action: object = { type: 'block' }) => ({
   id,
   action,
-  condition: { urlFilter },
+  condition: { urlFilter, resourceTypes: ['main_frame', 'script', 'xmlhttprequest'] },
 })
 const header = (name: string) => [{ header: name, operation: 'set', value: 'yes' }]
 
@@ -51,6 +51,10 @@ const blocker = writeExtension(
         type: 'modifyHeaders',
         requestHeaders: header('x-asked'),
         responseHeaders: header('x-told'),
+      }),
+      rule(4, 'strict', {
+        type: 'modifyHeaders',
+        responseHeaders: [{ header: 'content-security-policy', operation: 'remove' }],
       }),
     ]),
     'tame.js': `ran.push('tame')`,
@@ -194,6 +198,15 @@ test('static and dynamic rules block, redirect and change headers', async () => 
   assert.equal(web.asked.get('plain.js')?.['x-asked'], 'yes')
   assert.equal(await page.evaluate(`fetch('plain.js').then(answer => answer.headers.get('x-told'))`), 'yes')
   assert.deepEqual(await diaryOf(), ['install'])
+})
+
+test("a local page without its policy still calls this computer's other servers", async () => {
+  const page = await visit(browser, web.at('strict'))
+  const other = web.at('plain.js', 'other.localhost')
+  assert.equal(
+    await page.evaluate(`fetch('${other}', { mode: 'no-cors' }).then(({ type }) => type)`),
+    'opaque',
+  )
 })
 
 test('a stopped worker wakes for a message', async () => {

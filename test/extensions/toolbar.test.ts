@@ -437,6 +437,11 @@ test("in a tab, an extension's page shows sites in frames, also after a redirect
   })()`)
   const site = await browser.findFrame('/framing')
   await site.until(`frames[0]?.document.querySelector('p')`)
+  const other = web.at('plain.js', 'other.localhost')
+  assert.equal(
+    await site.evaluate(`fetch('${other}', { mode: 'no-cors' }).then(({ type }) => type)`),
+    'opaque',
+  )
   const plain = await browser.findFrame('/plain.js')
   await plain.until(`document.body.textContent === 'code'`)
   await inTab.evaluate(`document.querySelectorAll('iframe').forEach(frame => frame.remove())`)
