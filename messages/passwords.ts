@@ -49,6 +49,12 @@ export interface ToolSetup {
   downloadLink: string
 }
 
+export interface SentName {
+  name: string
+  /** Of the password that was entered for it, to know that one when it is asked for again. */
+  passwordKey?: string
+}
+
 /** `error` is what the tool or the system said, and may be empty. */
 export type SetupResult = { ok: true } | { ok: false; error: string; step: 'install' | 'signIn' | 'cancel' }
 
@@ -62,8 +68,8 @@ export const passwordMessages = {
   'password-autofill': fromContent<{ auto: boolean; username?: string }>(),
   /** In place of that request, from a frame without a username and a password field. */
   'password-form-missing': fromContent(),
-  /** What the user has entered as a name. `isFirstStep`: the site asks for the password later. */
-  'password-name-entered': fromContent<{ name: string; isFirstStep: boolean }>(),
+  /** The user has sent their name to a site that asks for the password later. Null once it is that of no password. */
+  'password-name-sent': fromContent<SentName | null>(),
   /** A login was submitted or generated. */
   'password-form-filled': fromContent<SentLogin>(),
 
@@ -116,8 +122,8 @@ export interface PasswordQuestions {
 
 export interface PasswordPageNotices {
   'password-autofill-enabled': undefined
-  /** The name that was entered on the page before, for a sign-in in two steps. */
-  'password-name-before': string
+  /** The name that was sent on the page before, for a sign-in in two steps. */
+  'password-name-before': SentName
   'password-autofill-match': { credentials: Login[]; hostname: string; auto: boolean }
   /** As if the key button had been pressed. */
   'password-autofill-shortcut': undefined

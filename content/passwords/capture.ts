@@ -64,7 +64,7 @@ function readLogin(passwords: readonly HTMLInputElement[], forms: Forms): SentLo
   if (!isAskedForName && isCalledCode(password)) return undefined
   const field = usernameOf(password, isFilled)
   const unseen = field ? undefined : getNameSentWith(password, beside)
-  const username = field?.value ?? unseen ?? (isAskedForName ? undefined : getNameOfStepBefore())
+  const username = field?.value ?? unseen ?? (isAskedForName ? undefined : getNameOfStepBefore(password))
   // A name that stands in the form may be that of a person. One that the user has typed may be that of a new account.
   const isSureName = field ? isSurelyUsername(field) : username !== undefined
   const isOther = (input: HTMLInputElement) => input !== field && isFilled(input) && isSurelyUsername(input)

@@ -1,7 +1,9 @@
+import type { SentName } from '../../messages/passwords.ts'
+import { isTyped } from './entered.ts'
 import {
+  formOf,
   getNameSentWith,
   getOnlyPassword,
-  inputsBeside,
   inputsIn,
   isMarked,
   isPassword,
@@ -9,59 +11,79 @@ import {
   isUsername,
 } from './fields.ts'
 
-/** What the user has entered as their name where no password was asked for yet. */
-let nameOfStepBefore: string | undefined
+/**
+ * The name that the user has sent where no password was asked for. It belongs to the password that is asked for next, and
+ * to no other: a token, the key of a network or the password of somebody else may follow.
+ */
+let sent: SentName | undefined
 
-export const getNameOfStepBefore = (): string | undefined => nameOfStepBefore
+/** The same for a password that was refused and is asked for again, also on the next page. */
+function keyOf(password: HTMLInputElement): string {
+  const action = formOf(password)?.getAttribute('action') ?? ''
+  const names = ['name', 'id', 'autocomplete'].map(attribute => password.getAttribute(attribute))
+  return JSON.stringify([URL.parse(action, document.baseURI)?.pathname, ...names])
+}
+
+export function getNameOfStepBefore(password: HTMLInputElement): string | undefined {
+  const isOther = sent?.passwordKey !== undefined && sent.passwordKey !== keyOf(password)
+  return isOther ? undefined : sent?.name
+}
 
 /** The password's field in the second step of a sign-in, where it is known whose password that is. */
 export function getPasswordStep(): { username: string; password: HTMLInputElement } | undefined {
   const password = getOnlyPassword()
-  const username = password && (getNameSentWith(password) ?? nameOfStepBefore)
+  const username = password && (getNameSentWith(password) ?? getNameOfStepBefore(password))
   return username ? { username, password } : undefined
 }
-
-const isSeenPassword = (input: HTMLInputElement) => isPassword(input) && isSeen(input)
 
 /**
  * Only a field that the site itself marks for it counts: an address for a newsletter or a text to search for would be
  * saved as the name of an account.
  */
-const isFirstStep = (field: HTMLInputElement): boolean =>
-  isMarked(field, 'username') && isUsername(field) && !inputsBeside(field).some(isSeenPassword)
+const isMarkedName = (input: HTMLInputElement) =>
+  isMarked(input, 'username') && isUsername(input) && isSeen(input)
+
+/**
+ * The name that a press or a form sends. A link may choose another account, and so may a button beside a name that the
+ * user has not typed.
+ */
+function findSentName(event: Event): string | undefined {
+  const isForm = event.type === 'submit'
+  const controls = isForm ? 'form' : 'button, input, [role="button"]'
+  const control = event.composedPath().find(part => part instanceof Element && part.matches(controls))
+  if (!control) return undefined
+  const form = isForm ? control : formOf(control as Element)
+  const isSent = (input: HTMLInputElement) =>
+    formOf(input) === form && isMarkedName(input) && (isForm || isTyped(input))
+  return [...document.querySelectorAll('input')].find(isSent)?.value
+}
 
 /** Follows a sign-in that asks for the name first. */
 export function followSteps(): void {
-  function noteName(name: string, isOfFirstStep: boolean): void {
-    nameOfStepBefore = isOfFirstStep ? name : undefined
-    corvellaPage.send('password-name-entered', { name, isFirstStep: isOfFirstStep })
+  function note(name: SentName | undefined): void {
+    sent = name
+    corvellaPage.send('password-name-sent', name ?? null)
   }
 
-  function onChange({ target, isTrusted }: Event): void {
-    if (isTrusted && target instanceof HTMLInputElement && isUsername(target))
-      noteName(target.value, isFirstStep(target))
+  function noteSending(event: Event): void {
+    if (!event.isTrusted || (event instanceof KeyboardEvent && event.key !== 'Enter')) return
+    const name = findSentName(event)
+    if (!name && !sent) return
+    const isPasswordSeen = inputsIn(document).some(input => isPassword(input) && isSeen(input))
+    if (!isPasswordSeen) note(name ? { name } : undefined)
   }
 
-  /** The site or the browser may have filled the name in, and the next page may ask for a refused password again. */
-  function onSubmit({ target, isTrusted }: Event): void {
-    if (!isTrusted || !(target instanceof HTMLFormElement)) return
-    const fields = [...target.elements].filter(field => field instanceof HTMLInputElement)
-    const name = fields.some(isSeenPassword) ? nameOfStepBefore : fields.find(isFirstStep)?.value
-    if (name) noteName(name, true)
+  /** Ties the name to the password that is entered for it, and forgets it once another name is typed. */
+  function noteEntry(event: Event): void {
+    const [field] = event.composedPath()
+    if (!sent || !(field instanceof HTMLInputElement)) return
+    if (isPassword(field)) note({ name: sent.name, passwordKey: sent.passwordKey ?? keyOf(field) })
+    else if (event.isTrusted && isUsername(field)) note(undefined)
   }
 
-  /** The press may lead to the password, also without a form. Where neither is asked for, it may choose another account. */
-  function notePress({ isTrusted }: Event): void {
-    if (!isTrusted) return
-    const field = [...document.querySelectorAll('input')].find(each => isFirstStep(each) && isSeen(each))
-    if (field) nameOfStepBefore = field.value || undefined
-    else if (nameOfStepBefore && !inputsIn(document).some(isSeenPassword)) nameOfStepBefore = undefined
-  }
-
-  addEventListener('change', onChange, true)
-  addEventListener('submit', onSubmit, true)
-  addEventListener('click', notePress, true)
+  for (const type of ['click', 'keydown', 'submit']) addEventListener(type, noteSending, true)
+  addEventListener('input', noteEntry, true)
   corvellaPage.on('password-name-before', name => {
-    nameOfStepBefore ??= name
+    sent ??= name
   })
 }

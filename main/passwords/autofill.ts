@@ -1,6 +1,6 @@
 import { BUILT_IN, type ManagerName, neverSaveDomains } from '../../ext/settings/passwords.ts'
 import { isRecord } from '../../messages/define.ts'
-import type { Login } from '../../messages/passwords.ts'
+import type { Login, SentName } from '../../messages/passwords.ts'
 import { swallow } from '../../platform/debug.ts'
 import type { FrameSender, PageView } from '../../platform/pages/pageView.ts'
 import { sinceTyping } from '../../platform/pages/remote/keyboardLoan.ts'
@@ -145,27 +145,30 @@ export async function answerRequest(data: unknown, sender: FrameSender): Promise
 }
 
 /** By page, the last one, and whether its next document is to have it: what comes later may be about another account. */
-const enteredNames = new WeakMap<PageView, { name: string; place: string; isForNext: boolean }>()
+const sentNames = new WeakMap<PageView, SentName & { place: string; isForNext: boolean }>()
 
-export function noteEnteredName(data: unknown, sender: FrameSender): void {
+export function noteSentName(data: unknown, sender: FrameSender): void {
+  const { page, frameId } = sender
   const place = askerOf(sender)?.place
+  sentNames.delete(page)
   if (!place || !isRecord(data) || typeof data.name !== 'string') return
-  const isForNext = data.isFirstStep === true && sender.frameId === sender.page.documentId
-  enteredNames.set(sender.page, { name: data.name, place, isForNext })
+  const passwordKey = typeof data.passwordKey === 'string' ? data.passwordKey : undefined
+  sentNames.set(page, { name: data.name, passwordKey, place, isForNext: frameId === page.documentId })
 }
 
-export function takeEnteredName(sender: FrameSender): string | undefined {
+export function takeSentName(sender: FrameSender): SentName | undefined {
   const { page, frameId } = sender
-  const entered = enteredNames.get(page)
-  if (!entered?.isForNext || frameId !== page.documentId) return undefined
-  entered.isForNext = false
-  return entered.place === askerOf(sender)?.place ? entered.name : undefined
+  const sent = sentNames.get(page)
+  if (!sent?.isForNext || frameId !== page.documentId) return undefined
+  sent.isForNext = false
+  const { name, passwordKey, place } = sent
+  return place === askerOf(sender)?.place ? { name, passwordKey } : undefined
 }
 
 /** The site may have completed it to an address. */
-function hasEntered(name: string, { page }: FrameSender, place: string): boolean {
-  const entered = enteredNames.get(page)
-  return entered?.place === place && isNameIn(`${name}@`, entered.name)
+function hasSent(name: string, { page }: FrameSender, place: string): boolean {
+  const sent = sentNames.get(page)
+  return sent?.place === place && isNameIn(`${name}@`, sent.name)
 }
 
 /** Whose password was changed. Of two accounts that had the same one, a page without a name may mean either. */
@@ -251,7 +254,7 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
       savedName ?? (owner === undefined ? shownName : nameToOffer(owner, sureName, mayOnlyConfirm))
     if (username === undefined) return
     // The user may confirm by their own password what they do with the account of somebody else.
-    const mayBeOfOther = data.mayBeOfOther === true && !hasEntered(username, sender, domain)
+    const mayBeOfOther = data.mayBeOfOther === true && !hasSent(username, sender, domain)
     const known = mayBeOfOther ? saved : saved.filter(login => login.username === username)
     const isSaved = known.some(login => login.password === password)
     if (known.length > 0 && !isSaved) noteMiss(wrongPasswords, domain, password)

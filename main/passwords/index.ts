@@ -3,9 +3,9 @@ import { answerAll } from '../util/answers.ts'
 import {
   answerRequest,
   handleReportedLogin,
-  noteEnteredName,
+  noteSentName,
   nothingIsFilled,
-  takeEnteredName,
+  takeSentName,
   unlock,
 } from './autofill.ts'
 import { activeManagerName, loadManager } from './registry.ts'
@@ -18,12 +18,12 @@ const vault = async () => (await import('./lockhaven/lockhaven.ts')).vault
 function answerPages(): void {
   handle('password-autofill-check', async (_, sender) => {
     const { page, frameId } = sender
-    const name = takeEnteredName(sender)
+    const name = takeSentName(sender)
     if (name) await page.sendToFrame(frameId, 'password-name-before', name)
     // A field for the password alone gets the key only once it is known whose it is.
     if (activeManagerName()) await page.sendToFrame(frameId, 'password-autofill-enabled')
   })
-  handle('password-name-entered', noteEnteredName)
+  handle('password-name-sent', noteSentName)
   handle('password-autofill', answerRequest)
   handle('password-form-missing', (_, { page }) => nothingIsFilled(page))
   handle('password-form-filled', handleReportedLogin)

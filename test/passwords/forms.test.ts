@@ -138,7 +138,8 @@ const CODES = `<input type="hidden" name="username" value="ada"><input type="pas
   <input type="password" name="digit" maxlength="1">`
 const FIXED = inForm(FIELDS.replace('name="username"', 'name="username" value="bob" readonly'))
 const PASSWORD = inForm(`<h1>Sign in</h1><input type="password" name="password" autofocus>${BUTTON}
-  <button id="refuse" formaction="password?again">Send in vain</button>`)
+  <button id="refuse" formaction="password?again">Send in vain</button>
+  <button id="ask-more" formaction="answer">Send, and be asked for more</button>`)
 const sentWith = (name: string, label: string, kind = 'type="hidden"') =>
   inForm(`<input ${kind} name="username" value="${name}">
     <label>${label} <input type="password" name="password"></label>${BUTTON}`)
@@ -200,15 +201,21 @@ const STEPS = {
   remembered: askFor('<input name="who" value="ada@a.example" autocomplete="username" autofocus>'),
   newsletter: askFor('<input type="email" name="who" autofocus>'),
   password: PASSWORD,
-  'in-one-page': `<div id="box"><input value="ada@a.example" autocomplete="username"><button id="next">Next</button></div>
+  answer: inForm('<label>Your first pet <input type="password" name="answer" autofocus></label>'),
+  'in-one-page': `<div id="box"><input autocomplete="username" autofocus><button id="next">Next</button>
+      <a onclick="ask()" id="other">Go on as Bob</a></div>
     <script>
       const show = html => () => void (box.innerHTML = html)
       const ask = next.onclick = show(\`${PASSWORD}<button onclick="choose()" id="back">Not you?</button>\`)
       const choose = show('<button onclick="ask()" id="bob">Bob</button>')
     </script>`,
+  'remembered-in-one-page': `<div id="box"><input value="ada@a.example" autocomplete="username">
+    <button id="bob" onclick="box.innerHTML = \`${PASSWORD.replaceAll('"', "'")}\`">Bob</button></div>`,
+  'beside-a-name': `<h1>Profile</h1><form><input value="ada@a.example" autocomplete="username"></form>
+    ${inForm(`<label>Backup password <input type="password" name="password"></label>`)}`,
   'first-step': `<form action="second-step"><input type="email" name="who" autofocus></form>`,
   'second-step': sentWith('ada@a.example', 'Enter your password'),
-  'delete-carl': `<input name="search" placeholder="Search users" autofocus>${sentWith('carl', 'Your password')}`,
+  'delete-carl': `<input name="username" placeholder="Filter by username" autofocus>${sentWith('carl', 'Your password')}`,
   'delete-dora': sentWith('dora', 'Your password', 'readonly'),
   'delete-eve': sentWith('eve', 'Enter your password to confirm', 'readonly'),
 }
@@ -519,7 +526,7 @@ test('a login is offered from a component, and in two steps if the site marks th
   }
 })
 
-test('the name of the first step is that of the password until the user leaves both', async () => {
+test('the name of the first step is that of the next password alone, unless the user leaves both', async () => {
   const enterPassword = async (page: TabPage, password: string) => {
     await page.until(`document.readyState === 'complete'`)
     await page.click('h1')
@@ -533,22 +540,36 @@ test('the name of the first step is that of the password until the user leaves b
   await enterPassword(page, 'wrong')
   await page.click('#refuse')
   await becomes(offer, ['ada@a.example', 'wrong'])
-  await enterPassword(await browser.findPage('/password?again'), 'adas')
-  browser.press('Return')
+  const again = await browser.findPage('/password?again')
+  await enterPassword(again, 'adas')
+  await again.click('#ask-more')
+  const answer = await browser.findPage('/answer')
+  await answer.click('[name="answer"]')
+  browser.type('rex\n')
+  await browser.findPage('/session')
+  // What the page has reported was answered before this.
+  await invoke(browser, 'passwordPin:status')
   await becomes(offer, ['ada@a.example', 'adas'])
   await closeBar()
 
-  for (const isOthers of [false, true]) {
-    const signIn = await visit(browser, site.at('typed', 'in-one-page'))
-    await signIn.click('#next')
-    if (isOthers) for (const button of ['#back', '#bob']) await signIn.click(button)
+  const cases: [name: string, pressed: string[], isOffered: boolean][] = [
+    ['in-one-page', ['#next'], true],
+    ['in-one-page', ['#next', '#back', '#bob'], false],
+    ['in-one-page', ['#other'], false],
+    ['remembered-in-one-page', ['#bob'], false],
+    ['beside-a-name', [], false],
+  ]
+  for (const [name, pressed, isOffered] of cases) {
+    const signIn = await visit(browser, site.at('typed', name))
+    if (name === 'in-one-page') browser.type('ada@a.example')
+    for (const button of pressed) await signIn.click(button)
     await enterPassword(signIn, 'secret')
     browser.press('Return')
     await browser.findPage('/session')
     // What the page has reported was answered before this.
     await invoke(browser, 'passwordPin:status')
-    await becomes(offer, isOthers ? null : ['ada@a.example', 'secret'])
-    if (!isOthers) await closeBar()
+    await becomes(offer, isOffered ? ['ada@a.example', 'secret'] : null)
+    if (isOffered) await closeBar()
   }
 })
 
