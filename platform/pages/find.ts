@@ -1,6 +1,5 @@
 import type { FindOptions } from '../../messages/tabs/pages.ts'
 import type { FindEnd, FrameFind, FrameMatches } from '../inPage/find/index.ts'
-import type { FramePlace } from '../inPage/find/matches.ts'
 import type { FindResult } from './events.ts'
 import type { FrameDocument, Frames, ScriptedDocument } from './frames.ts'
 
@@ -20,15 +19,15 @@ interface Stretch {
   first: number
   count: number
   /** The frame is, or one around it. */
-  outOfSight: FramePlace['outOfSight']
+  isAboveScreen: boolean
 }
 
 /** What was found in a document and in the frames within it, as it stands on the page. */
-function inOrder(found: Found, all: readonly Found[], outOfSight?: FramePlace['outOfSight']): Stretch[] {
+function inOrder(found: Found, all: readonly Found[], isAboveScreen = false): Stretch[] {
   const stretches: Stretch[] = []
   let first = 0
   const goTo = (end: number) => {
-    stretches.push({ found, first, count: end - first, outOfSight })
+    stretches.push({ found, first, count: end - first, isAboveScreen })
     first = end
   }
   const inside = all.filter(({ document }) => document.parentId === found.document.frameId)
@@ -36,11 +35,11 @@ function inOrder(found: Found, all: readonly Found[], outOfSight?: FramePlace['o
     const index = inside.findIndex(({ number }) => number === place.number)
     if (index < 0) continue
     goTo(place.before)
-    stretches.push(...inOrder(inside.splice(index, 1)[0]!, all, outOfSight ?? place.outOfSight))
+    stretches.push(...inOrder(inside.splice(index, 1)[0]!, all, isAboveScreen || place.isAboveScreen))
   }
   goTo(found.count)
   // Those behind a modal dialog, for instance.
-  return [...stretches, ...inside.flatMap(frame => inOrder(frame, all, outOfSight))]
+  return [...stretches, ...inside.flatMap(frame => inOrder(frame, all, isAboveScreen))]
 }
 
 /** A search through all frames of a page, one match of which is the active one. */
@@ -51,8 +50,6 @@ export class PageFind {
   #text = ''
   #found: Found[] = []
   #stretches: Stretch[] = []
-  /** Counted through all frames. */
-  #active: number | undefined
   #last: Promise<unknown> = Promise.resolve()
   /** How many texts were asked for. */
   #texts = 0
@@ -73,19 +70,14 @@ export class PageFind {
     const number = this.#texts
     return this.#inTurn(async () => {
       if (number < this.#texts) return undefined
-      const last = text === this.#text ? this.#active : undefined
-      const isNew = this.#text === ''
-      await this.#search(text, isNew)
-      // The reader may have left the frame of the match since the last search.
-      const kept = this.#numberOf(({ found, outOfSight }) => (isNew && outOfSight ? undefined : found.active))
+      await this.#search(text, this.#text === '')
       const matches = this.#found.reduce((sum, { count }) => sum + count, 0)
-      const from = kept ?? (isText ? undefined : last)
-      const step = isText ? 0 : options.forward === false ? -1 : 1
       // Where none is active, the first on the screen is the next one.
-      const next = from === undefined ? this.#firstOnScreen() + Math.min(step, 0) : from + step
+      const from = this.#numberOf(({ found }) => found.active) ?? this.#firstOnScreen() - 0.5
+      const step = isText ? 0 : options.forward === false ? -1 : 1
+      const next = step > 0 ? Math.floor(from) + 1 : Math.ceil(from) + step
       const active = matches && (next + matches) % matches
-      this.#active = options?.marksOnly ? kept : active
-      await this.#show()
+      if (!options?.marksOnly) await this.#show(active)
       return { matches, activeMatchOrdinal: matches && active + 1 }
     })
   }
@@ -133,20 +125,18 @@ export class PageFind {
     let before = 0
     for (const stretch of this.#stretches) {
       const index = (inDocument(stretch) ?? -1) - stretch.first
-      if (index >= 0 && index < stretch.count) return before + index
+      // A place before the first match is in it too.
+      if (index > -1 && index < stretch.count) return before + index
       before += stretch.count
     }
     return undefined
   }
 
   #firstOnScreen(): number {
-    return (
-      this.#numberOf(({ found, outOfSight }) => (outOfSight === 'above' ? undefined : found.onScreen)) ?? 0
-    )
+    return this.#numberOf(({ found, isAboveScreen }) => (isAboveScreen ? undefined : found.onScreen)) ?? 0
   }
 
-  async #show(): Promise<void> {
-    const active = this.#active ?? Number.POSITIVE_INFINITY
+  async #show(active: number): Promise<void> {
     let end = 0
     const shown = this.#stretches.find(({ count }) => {
       end += count

@@ -173,10 +173,10 @@ test('a match that is out of sight in a frame comes to the middle of the frame a
   })()`)
   browser.press('Escape')
   await page.until('document.hasFocus()')
-  await page.evaluate('scrollTo(0, 0)')
+  const place = await page.evaluate('scrollBy(0, -innerHeight / 2 - 100); scrollY')
   await openBar()
   await counts('1 of 1')
-  assert.equal(await page.evaluate('scrollY'), 0)
+  assert.equal(await page.evaluate('scrollY'), place, 'the bar alone leaves the reader where they are')
 })
 
 test('the steps go down the page, through frames of other sites and those within them too', async () => {
@@ -230,14 +230,23 @@ test('the bar ends with its page when the window itself opens the next one', asy
 })
 
 test('after Escape the keys are for what was found, and no more for the field before', async () => {
-  await find('link', 'thread')
+  const page = await find('link', 'thread')
   await counts('1 of 1')
+  await page.evaluate(`document.querySelector('p').firstChild.replaceWith('thread')`)
   browser.press('Escape')
-  const page = await browser.findPage('/link', `document.hasFocus() && String(getSelection()) === 'thread'`)
+  await page.until(`document.hasFocus() && String(getSelection()) === 'thread'`)
   browser.type('x')
   await page.until(`last === 'x' && document.querySelector('input').value === ''`)
   browser.press('Tab')
   await page.until(`document.activeElement.matches('textarea')`)
+
+  await find('link', 'thread')
+  await counts('1 of 1')
+  await page.evaluate(`document.querySelector('p').firstChild.data = 'gone'`)
+  browser.press('Escape')
+  await page.until('document.hasFocus()')
+  browser.type('z')
+  await page.until(`last === 'z' && document.querySelector('input').value === ''`)
 
   await find('link', 'caption')
   await counts('1 of 1')
@@ -355,6 +364,15 @@ test('each time the bar is opened again, a step goes on from the last match, als
     browser.press('Return')
     await counts(`${next} of 5`)
   }
+  browser.press('Return', 'Return')
+  await counts('2 of 5')
+  browser.press('Escape')
+  await page.until(`document.hasFocus() && document.activeElement.matches('textarea')`)
+  browser.type('x')
+  await page.until(`document.querySelector('textarea').value === 'needle x'`)
+  await openBar()
+  browser.press('Return')
+  await counts('2 of 4')
 })
 
 test('what was searched for in a private tab does not show in others', async () => {

@@ -3,7 +3,7 @@ import { isTabStop } from '../../shared/tabStop.ts'
 import { focusedElement } from '../place.ts'
 import { SEARCH_ENDED } from '../wire.ts'
 import { type FramePlace, findMatches, type Match, numberIn, type Piece } from './matches.ts'
-import { firstOnScreen, holdersOf, isOnScreen, rangeOf, reveal } from './reveal.ts'
+import { firstOnScreen, holdersOf, isOffScreen, rangeOf, reveal } from './reveal.ts'
 
 /**
  * Finds text in a frame and marks it with CSS highlights, so that neither the page's document nor its selection
@@ -14,7 +14,7 @@ export interface FrameMatches {
   count: number
   /** The first on the screen. */
   onScreen: number
-  /** The one where the active match began. */
+  /** The one where the active match began, or halfway between two when that has been written over. */
   active?: number
   /** The frame's own among those of the document that holds it. */
   number: number
@@ -22,7 +22,10 @@ export interface FrameMatches {
 }
 
 export interface FrameFind {
-  /** Marks all matches. A new search goes on from the match before only if that is still on the screen. */
+  /**
+   * Marks all matches, and leaves the reader where they are. A new search goes on from the match before only if that is
+   * still on the screen.
+   */
   search(text: string, isNew?: boolean): FrameMatches
   /** Makes a match the active one and brings it into view; without a number there is none. */
   activate(index?: number): void
@@ -43,10 +46,10 @@ sheet.replaceSync(
   `::highlight(${MATCHES}) { background: #ffe58a; color: #000 } ::highlight(${ACTIVE}) { background: #ff9632; color: #000 }`,
 )
 
+// These outlive the search: the next one goes on from there.
 let searched = ''
-let matches: Match[] = []
-/** Outlives the search: the next one goes on from there. */
-let active: Match | undefined
+let matches: readonly Match[] = []
+let active: number | undefined
 /** Round a field in which the match itself can't be marked. */
 let outline: Animation | undefined
 /** What has the focus after a search, if anything. */
@@ -60,6 +63,26 @@ function mark(name: string, pieces: readonly Piece[], priority: number): void {
     if (range) highlight.add(range)
   }
   CSS.highlights.set(name, highlight)
+}
+
+const activeMatch = (): Match | undefined => matches[active ?? -1]
+
+function markActive(): void {
+  const match = activeMatch()
+  outline?.cancel()
+  mark(ACTIVE, match ?? [], 1)
+  if (!match || match[0].node instanceof Text || rangeOf(match[0])) return
+  outline = match[0].node.animate({ outline: '2px solid #ff9632' }, { fill: 'forwards' })
+}
+
+/** Where the active match is among those found now. */
+function findAgain(text: string, found: readonly Match[]): number | undefined {
+  const last = activeMatch()?.[0]
+  const same = found.findIndex(([{ node, from }]) => node === last?.node && from === last.from)
+  if (same >= 0) return same
+  if (active === undefined || text !== searched) return undefined
+  // The page has drawn it anew, or the user has written over it.
+  return last && found.length < matches.length ? Math.min(active, found.length) - 0.5 : active
 }
 
 function select(match: Match): void {
@@ -96,47 +119,51 @@ function leaveFocusAt(piece: Piece): void {
 const find: FrameFind = {
   search(text, isNew = false) {
     if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet)
-    searched = text
     const found = findMatches(text)
+    const last = activeMatch()
+    active = findAgain(text, found.matches)
+    searched = text
     matches = found.matches
+    const place = activeMatch() ?? last
+    if (isNew && place && isOffScreen(place)) active = undefined
     mark(MATCHES, matches.flat(), 0)
-    if (isNew && active && !isOnScreen(active)) active = undefined
-    const same = matches.findIndex(([{ node, from }]) => node === active?.[0].node && from === active[0].from)
-    const isKept = same >= 0
+    markActive()
     return {
       count: matches.length,
-      onScreen: isKept ? same : firstOnScreen(matches),
-      active: isKept ? same : undefined,
+      onScreen: active ?? firstOnScreen(matches),
+      active,
       number: numberIn(parent, window),
       frames: found.frames,
     }
   },
 
   activate(index) {
-    active = index === undefined ? undefined : matches[index]
-    outline?.cancel()
-    mark(ACTIVE, active ?? [], 1)
-    if (!active) return
-    const [first] = active
-    reveal(first)
-    if (first.node instanceof Text || rangeOf(first)) return
-    outline = first.node.animate({ outline: '2px solid #ff9632' }, { fill: 'forwards' })
+    active = index
+    markActive()
+    const match = activeMatch()
+    if (match) reveal(match[0])
   },
 
   end(action) {
-    matches = []
+    const isLeft = active !== undefined && action !== 'clearSelection'
+    const marked = [...(CSS.highlights.get(ACTIVE) ?? [])]
+    // The page has drawn the match anew.
+    if (isLeft && marked.some(({ collapsed }) => collapsed)) find.search(searched)
     outline?.cancel()
     CSS.highlights.delete(MATCHES)
     CSS.highlights.delete(ACTIVE)
     // The page's developer would find it among their own.
     document.adoptedStyleSheets = document.adoptedStyleSheets.filter(each => each !== sheet)
-    if (!active || action === 'clearSelection') return false
-    const holders = holdersOf(active[0])
+    if (!isLeft) return false
+    const match = activeMatch()
+    const holders = match ? holdersOf(match[0]) : []
     // The keys are for the link, field or editor that holds it. A field without the selection would write none.
     leftIn = holders.filter(isTabStop).find(takesFocus)
-    if (!leftIn) leaveFocusAt(active[0])
-    select(active)
-    holders[0]?.dispatchEvent(new Event(SEARCH_ENDED, { bubbles: true, composed: true }))
+    if (match && !leftIn) leaveFocusAt(match[0])
+    if (match) select(match)
+    else dropFocus()
+    const place = holders[0] ?? window
+    place.dispatchEvent(new Event(SEARCH_ENDED, { bubbles: true, composed: true }))
     const link = holders.find(holder => holder.matches('a[href]'))
     if (action === 'activateSelection' && link instanceof HTMLElement) link.click()
     return true
@@ -150,12 +177,12 @@ const find: FrameFind = {
 }
 
 addEventListener(TEXT_MOVED, () => {
-  if (matches.length === 0) return
-  const index = active && matches.indexOf(active)
-  const { active: kept } = find.search(searched)
-  // A match that has stayed where it was is not scrolled to again.
-  if (kept === undefined) find.activate(index)
-  else active = matches[kept]
+  if (!CSS.highlights.has(MATCHES)) return
+  const last = activeMatch()
+  find.search(searched)
+  const match = activeMatch()
+  // One that has stayed where it was is not scrolled to again.
+  if (match && match[0].node !== last?.[0].node) reveal(match[0])
 })
 
 Object.defineProperty(globalThis, 'corvellaFind', { value: find })

@@ -22,7 +22,7 @@ export interface FramePlace {
   number: number
   /** How many matches come before it. */
   before: number
-  outOfSight?: 'above' | 'below'
+  isAboveScreen: boolean
 }
 
 /** Texts that read as one: inline elements go on with a line, blocks and line breaks end it. */
@@ -150,11 +150,10 @@ export function findMatches(wanted: string): { matches: Match[]; frames: FramePl
   if (needle === '' || isUnseen || !root) return { matches, frames }
   for (const line of linesOf(root)) {
     if (line instanceof Element) {
-      const { top, bottom } = line.getBoundingClientRect()
       frames.push({
         number: numberIn(window, line.contentWindow),
         before: matches.length,
-        outOfSight: bottom <= 0 ? 'above' : top >= innerHeight ? 'below' : undefined,
+        isAboveScreen: line.getBoundingClientRect().bottom <= 0,
       })
       continue
     }

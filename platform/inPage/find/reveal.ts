@@ -47,9 +47,10 @@ function isAboveScreen([piece]: Match): boolean {
   return box.bottom <= 0
 }
 
-export function isOnScreen([piece]: Match): boolean {
+/** What the page has removed since has no box, and does not count. */
+export function isOffScreen([piece]: Match): boolean {
   const { top, bottom } = boxOf(piece)
-  return bottom > 0 && top < innerHeight
+  return bottom < 0 || top >= innerHeight
 }
 
 /**
