@@ -115,7 +115,7 @@ before(async () => {
     near: `close${KEYS_HEARD}<textarea>word</textarea><div contenteditable>passage</div><p>
       <template shadowrootmode="open">caption<input value="title"></template>`,
     far: `away${KEYS_HEARD}<textarea>thread</textarea>`,
-    parts: '<textarea>needle needle</textarea><iframe src="growing"></iframe><p>needle needle',
+    parts: '<textarea>needle needle needle</textarea><iframe src="growing"></iframe><p>needle needle',
     long: '<p style="margin-bottom: 8000px">needle<input>'.repeat(3),
     list: `<select size="3">${'<option>other'.repeat(50)}<option>needle</select>`,
   })
@@ -356,23 +356,46 @@ test('the bar opens with the old text, and leaves the reader where they are unti
 
 test('each time the bar is opened again, a step goes on from the last match, also in fields and frames', async () => {
   const page = await find('parts', 'needle')
-  await counts('1 of 5')
-  for (const next of [2, 3, 4, 5]) {
+  await counts('1 of 6')
+  const leave = async () => {
     browser.press('Escape')
     await page.until('document.hasFocus()')
+  }
+  const IN_TEXT = `document.activeElement.matches('textarea')`
+  const step = async () => {
     await openBar()
     browser.press('Return')
-    await counts(`${next} of 5`)
+  }
+  for (const next of [2, 3, 4, 5, 6]) {
+    await leave()
+    await step()
+    await counts(`${next} of 6`)
   }
   browser.press('Return', 'Return')
-  await counts('2 of 5')
-  browser.press('Escape')
-  await page.until(`document.hasFocus() && document.activeElement.matches('textarea')`)
+  await counts('2 of 6')
+  await leave()
+  await page.until(IN_TEXT)
   browser.type('x')
-  await page.until(`document.querySelector('textarea').value === 'needle x'`)
-  await openBar()
+  await page.until(`document.querySelector('textarea').value === 'needle x needle'`)
+  await step()
+  await counts('2 of 5')
+  browser.press('shift+Return')
+  await counts('1 of 5')
+  await leave()
+  await page.until(IN_TEXT)
+  browser.press('Delete', 'Delete', 'Delete', 'Delete')
+  await page.until(`document.querySelector('textarea').value === 'needle'`)
+  await step()
+  await counts('1 of 4')
   browser.press('Return')
   await counts('2 of 4')
+  await leave()
+  // Another article in the same document.
+  await page.evaluate(
+    `history.pushState(0, '', '?other'); document.body.innerHTML = '<p>needle'.repeat(4); 0`,
+  )
+  await step()
+  await counts('1 of 4')
 })
 
 test('what was searched for in a private tab does not show in others', async () => {

@@ -2,7 +2,7 @@ import { TEXT_MOVED } from '../../../messages/viewers.ts'
 import { isTabStop } from '../../shared/tabStop.ts'
 import { focusedElement } from '../place.ts'
 import { SEARCH_ENDED } from '../wire.ts'
-import { type FramePlace, findMatches, type Match, numberIn, type Piece } from './matches.ts'
+import { type FramePlace, findMatches, type Match, numberIn, type Piece, textOf } from './matches.ts'
 import { firstOnScreen, holdersOf, isOffScreen, rangeOf, reveal } from './reveal.ts'
 
 /**
@@ -50,6 +50,9 @@ sheet.replaceSync(
 let searched = ''
 let matches: readonly Match[] = []
 let active: number | undefined
+let address = ''
+/** Tells the active match from the next one, which gets into its place when it is cut out with its line. */
+let textBehind = ''
 /** Round a field in which the match itself can't be marked. */
 let outline: Animation | undefined
 /** What has the focus after a search, if anything. */
@@ -67,8 +70,11 @@ function mark(name: string, pieces: readonly Piece[], priority: number): void {
 
 const activeMatch = (): Match | undefined => matches[active ?? -1]
 
+const readBehind = ({ node, to }: Piece) => textOf(node).slice(to, to + 30)
+
 function markActive(): void {
   const match = activeMatch()
+  if (match) textBehind = readBehind(match[0])
   outline?.cancel()
   mark(ACTIVE, match ?? [], 1)
   if (!match || match[0].node instanceof Text || rangeOf(match[0])) return
@@ -79,10 +85,13 @@ function markActive(): void {
 function findAgain(text: string, found: readonly Match[]): number | undefined {
   const last = activeMatch()?.[0]
   const same = found.findIndex(([{ node, from }]) => node === last?.node && from === last.from)
-  if (same >= 0) return same
+  const lost = matches.length - found.length
+  if (same >= 0 && (text !== searched || lost <= 0 || readBehind(last!) === textBehind)) return same
   if (active === undefined || text !== searched) return undefined
-  // The page has drawn it anew, or the user has written over it.
-  return last && found.length < matches.length ? Math.min(active, found.length) - 0.5 : active
+  // A line or an editor that was drawn anew keeps its place, and another page of the same application has none yet.
+  if (last?.node.isConnected === false && (Math.abs(lost) > 1 || address !== location.href)) return undefined
+  // The user may have written over it.
+  return last && lost > 0 ? Math.min(active, found.length) - 0.5 : active
 }
 
 function select(match: Match): void {
@@ -123,6 +132,7 @@ const find: FrameFind = {
     const last = activeMatch()
     active = findAgain(text, found.matches)
     searched = text
+    address = location.href
     matches = found.matches
     const place = activeMatch() ?? last
     if (isNew && place && isOffScreen(place)) active = undefined

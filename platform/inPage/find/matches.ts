@@ -40,7 +40,7 @@ const SKIPPED = new Set(
 )
 const WITH_TEXT = new Set('textarea text search url tel email number button submit reset'.split(' '))
 
-function textOf(node: Text | Field): string {
+export function textOf(node: Text | Field): string {
   if (node instanceof Text) return node.data
   return 'label' in node ? node.label : node.value || node.placeholder
 }
