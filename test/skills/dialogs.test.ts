@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { withScript } from './scriptInPage.ts'
 
 const SCRIPT = `
-  import { dialogsAt, readNewAlerts, readNewDialogs } from './content/skills/dialogs.ts'
+  import { dialogsAt, readNewAlerts, readNewDialogs, shownNotices } from './content/skills/dialogs.ts'
   globalThis.clickThen = (before, after) => {
     document.body.innerHTML = before
     const atClick = dialogsAt(document.querySelector('[data-it]'))
@@ -11,6 +11,10 @@ const SCRIPT = `
     const dialogs = readNewDialogs(atClick).map(({ answers, isQuestion, isBusy }) =>
       (isBusy ? 'works, ' : '') + (isQuestion ? 'asks ' : 'says ') + answers)
     return [...dialogs, ...readNewAlerts(atClick)]
+  }
+  globalThis.noticesIn = html => {
+    document.body.innerHTML = html
+    return shownNotices()
   }`
 
 const button = (name: string) =>
@@ -71,6 +75,11 @@ const CASES: Record<string, [before: string, after: string, ...news: string[]]> 
     page(live('<li>Your cart: 3 seats<li>Seat 12 is taken.')),
     'Seat 12 is taken.',
   ],
+  'a refusal in the result of a form': [
+    page('<output></output>'),
+    page('<output>Could not book seat 12.</output>'),
+    'Could not book seat 12.',
+  ],
   'a question in a frame': [
     page(),
     page(dialog('<iframe></iframe>', 'Close')),
@@ -126,4 +135,13 @@ test('after the last click only what the page asks because of it is told', () =>
       told[name] = await evaluate(`clickThen(${pages.slice(0, 2).map(text => JSON.stringify(text))})`)
     const expected = Object.entries(CASES).map(([name, [, , ...news]]) => [name, news])
     assert.deepEqual(told, Object.fromEntries(expected))
+    // By these, a skill knows that its last step has worked.
+    const notices =
+      '<p role="status">Sent</p><output>Saved</output><div aria-live="polite"><p>Booked</p></div>'
+    const others = `<p>Trains</p><div aria-live="off">Our offers</div><main aria-live="polite">${'Bonn '.repeat(50)}</main>`
+    assert.deepEqual(await evaluate(`noticesIn(${JSON.stringify(page(notices, others))})`), [
+      'Sent',
+      'Saved',
+      'Booked',
+    ])
   }))
