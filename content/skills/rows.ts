@@ -277,17 +277,21 @@ export function isNewestLink(link: Element): boolean {
   return series === '' || ownText(link).localeCompare(ownText(next), 'en', { numeric: true }) > 0
 }
 
+/** What a part begins with: "Anna Berg · Rome", and "Anna Berg" alone. */
+function beginsOf(part: Element): string[] {
+  const [line] = linesOf(part)
+  return line ? [line, line.split(/ [^\s\p{L}\d#]|, /u)[0]!] : []
+}
+
 /** What a row or a control begins with, if another one does, too, and leads elsewhere. */
 function sharedName(element: Element): string | undefined {
-  const [name] = ownText(element) ? linesOf(element) : []
+  if (!ownText(element)) return undefined
   const address = linkAddress(element)
-  const isTwin = (each: Element) =>
-    each !== element &&
-    isVisible(each) &&
-    linesOf(each)[0] === name &&
-    !(address && linkAddress(each) === address)
-  const others = isListed(element) ? ofSameTag(element) : likesOf(element)
-  return name !== undefined && others.some(isTwin) ? name : undefined
+  const others = [...ofSameTag(element), ...likesOf(element)].filter(
+    each => each !== element && isVisible(each) && !(address && linkAddress(each) === address),
+  )
+  const shared = new Set(others.flatMap(beginsOf))
+  return beginsOf(element).find(name => shared.has(name))
 }
 
 /** What tells the row of a control from others, and where that is. */

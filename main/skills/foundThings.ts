@@ -71,11 +71,13 @@ export function withTwin(step: SkillStep, asked: AskedValues): SkillStep {
   return { ...step, el: { ...el, twin: traceOfClicked(step, Object.fromEntries(asked)) } }
 }
 
-/** The step in a run that asks for another name than the recorded one. */
+/** The step in a run: only somebody else than the recorded one of two is known by the name alone. */
 export function withoutTwin(step: SkillStep, params: SkillValues): SkillStep {
-  const twin = 'el' in step && step.el.twin
-  if (!twin || twin === traceOfClicked(step, params)) return step
-  return withNameOfRow(step, Object.entries(params))
+  if (!('el' in step) || !step.el.twin) return step
+  if (step.el.twin !== traceOfClicked(step, params)) return withNameOfRow(step, Object.entries(params))
+  // The recorded one can be gone, and the other the only suggestion left.
+  const { chosenFor: _chosenFor, ...el } = step.el
+  return { ...step, el }
 }
 
 /** Only the agent can write "2026-12-24" as the page does. */

@@ -683,8 +683,21 @@ test('a row that says what is asked at each run is known by that, or else by all
         ['Anna Berg', two, 'Di Day', found('*Di Day in Bonn')],
       ] as [string, string, string, string][]
     })
+    // As it stands behind the name in a suggestion.
+    const suggested = ['<small>City</small>', '· City', '(City)'].flatMap(end => {
+      const option = (name: string, city: string, mark = '') =>
+        `<div role="option" ${mark}>${name} ${end.replace('City', city)}</div>`
+      const oslo = option('Anna Berg', 'Oslo')
+      const bern = option('Anna Berg', 'Bern', 'data-it')
+      return [
+        ['Anna Berg', oslo + bern, 'Anna Berg', bern + oslo],
+        ['Anna Berg', oslo + bern, 'Anna Berg', oslo],
+        ['Anna Berg', oslo + bern, 'Di Day', option('Di Day', 'Bonn', 'data-it')],
+      ] as [string, string, string, string][]
+    })
     const cases: [typed: string, recorded: string, asked: string, now: string][] = [
       ...namesakes,
+      ...suggested,
       ...['<div data-it>Ann Lee</div>', '<div>Ann Lee</div><div>Ann Lee</div>'].map(
         (now): [string, string, string, string] => [
           'Bob Stone',
