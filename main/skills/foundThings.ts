@@ -26,6 +26,9 @@ export function isNamedByAsked(target: StepTarget, names: readonly string[]): bo
   return saysAsked([...Object.values(el), isOfRow ? row : ''].join('\n'), names)
 }
 
+/** Whether a row says what is asked for. "{Name}@firma.test" is the address of whoever has that name. */
+const saysValue = (text: string) => /\{[^{}]+\}(?!@)/.test(text)
+
 const isRow = ({ tag, role }: StepTarget) => tag === 'tr' || role === 'row'
 
 /** What the row of a control says, or the name of one that is itself clicked. */
@@ -44,12 +47,12 @@ function withNameOfRow(step: SkillStep, asked: AskedValues): SkillStep {
   const { tag, text = '' } = alone
   // "Pay 250" is no name.
   const isName = namesAsked(text, asked) && (tag === 'a' || !/^\p{L}/u.test(text))
-  if (row && isName && !row.includes('{')) return { ...step, el: { ...alone, ...(group && { group }) } }
+  if (row && isName && !saysValue(row)) return { ...step, el: { ...alone, ...(group && { group }) } }
   const [first = '', ...others] = row.split('\n')
   if (!namesAsked(first, asked)) return step
   // The month that is asked for need not be the newest.
   const el = spot === 'first' ? { ...alone, row, ...(up && { up }) } : step.el
-  const isWhole = others.length === 0 || others.some(line => line.includes('{'))
+  const isWhole = others.length === 0 || others.some(saysValue)
   return { ...step, el: isWhole ? el : { ...el, row: `${first}\n${ANYTHING}` } }
 }
 

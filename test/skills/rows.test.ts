@@ -698,6 +698,14 @@ test('a row that says what is asked at each run is known by that, or else by all
     const cases: [typed: string, recorded: string, asked: string, now: string][] = [
       ...namesakes,
       ...suggested,
+      ...['<a href="/people/No" data-it>Name</a> | Mail | No', 'Name | Mail | No | [*Edit]'].map(
+        (row): [string, string, string, string] => {
+          const of = (name: string, mail: string, no: string) =>
+            table(row.replace('Name', name).replace('Mail', mail).replaceAll('No', no))
+          const anna = of('Anna Berg', 'anna.berg@firma.test', '511')
+          return ['Anna Berg', anna, 'Di Day', of('Di Day', 'di.day@firma.test', '512')]
+        },
+      ),
       ...['<div data-it>Ann Lee</div>', '<div>Ann Lee</div><div>Ann Lee</div>'].map(
         (now): [string, string, string, string] => [
           'Bob Stone',
