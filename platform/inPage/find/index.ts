@@ -116,10 +116,11 @@ function dropFocus(): void {
 function leaveFocusAt(piece: Piece): void {
   const place = document.createElement('span')
   place.tabIndex = -1
-  piece.node.before(place)
+  // Nothing can have it in a drawing.
+  const drawing = piece.node.parentElement?.closest('svg:not(:root)')
+  ;(drawing ?? piece.node).before(place)
   const isSeen = takesFocus(place)
   place.remove()
-  // Nothing can have it in a drawing, for instance.
   dropFocus()
   // An extension's page is refused the focus until it has the keyboard.
   if (!isSeen && !document.hasFocus()) addEventListener('focus', () => leaveFocusAt(piece), { once: true })

@@ -179,6 +179,12 @@ export function waitForKeyboard(): (bareFrame: Window) => void {
         call()
       })
     page.addEventListener('focusin', event => remember([event.composedPath()[0] as HTMLElement]))
+    const elementsOf = (event: Event) =>
+      event.composedPath().filter((node): node is HTMLElement => 'tabIndex' in node)
+    // The user is left in the link, field or editor that holds what was found, or in none.
+    page.addEventListener(SEARCH_ENDED, event => {
+      wanted.elements = elementsOf(event).filter(holder => isTabStop(holder) && canHaveFocus(holder))
+    })
 
     /** By a press here, from a page beside this one. */
     let isComing = false
@@ -206,21 +212,13 @@ export function waitForKeyboard(): (bareFrame: Window) => void {
       event => {
         isComing = !hasKeyboard()
         // No other event tells of the focus meanwhile.
-        const pressed = isComing
-          ? event.composedPath().filter((node): node is HTMLElement => 'tabIndex' in node)
-          : []
+        const pressed = isComing ? elementsOf(event) : []
         setTimeout(onPress, 0, event, pressed, wanted.elements)
       },
       true,
     )
   }
   followFocus(window)
-
-  // The user is left in the link, field or editor that holds what was found, or in none.
-  addEventListener(SEARCH_ENDED, event => {
-    const holders = event.composedPath().filter(holder => holder instanceof HTMLElement)
-    wanted.elements = holders.filter(holder => isTabStop(holder) && canHaveFocus(holder))
-  })
 
   // A tab without the keyboard still knows which element has the focus, and the dialogs of libraries go by that.
   for (const { prototype } of [Document, ShadowRoot]) {
