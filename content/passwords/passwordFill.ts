@@ -3,7 +3,14 @@ import { whenLoaded } from '../page/whenLoaded.ts'
 import { rememberPasswordFields } from '../pageElements/revealed.ts'
 import { watchSubmissions } from './capture.ts'
 import { isTyped, noteFilled } from './entered.ts'
-import { confirmsChange, getLoginFields, getSignInFields, isToBeSet, type LoginFields } from './fields.ts'
+import {
+  confirmsChange,
+  getLoginFields,
+  getSignInFields,
+  isSeen,
+  isToBeSet,
+  type LoginFields,
+} from './fields.ts'
 import { keepClicks } from './floatingBox.ts'
 import { generateOnRequest } from './generator.ts'
 import { offerKeyButton, showThatNothingIsSaved } from './keyButton.ts'
@@ -80,10 +87,10 @@ function fitPassword(): void {
   enter(password, isOthers ? '' : login.password)
 }
 
-/** A name that the page has set for good is not for us to change, nor to be sent with another's password. */
-function fitting({ username }: LoginFields, logins: Login[]): Login[] {
-  const isFixed = username.value !== '' && username.matches(':read-only')
-  return isFixed ? loginsOf(username.value, logins) : logins
+/** A name that the user can't change is not for us to change either, nor to be sent with another's password. */
+function fitting({ username, password }: LoginFields, logins: Login[]): Login[] {
+  const isFixed = username.matches(':read-only') || (isSeen(password) && !isSeen(username))
+  return isFixed && username.value !== '' ? loginsOf(username.value, logins) : logins
 }
 
 /** Overwrites nothing and leaves the focus alone. */

@@ -50,7 +50,7 @@ const leadsAway = (target: EventTarget) =>
   target.href.split('#')[0] !== location.href.split('#')[0]
 
 /** What is pressed may be drawn as a button without being one. */
-function findControl(path: readonly EventTarget[]): Element | undefined {
+export function findControl(path: readonly EventTarget[]): Element | undefined {
   const parts = path.filter(part => part instanceof Element)
   const control = parts.find(part => part.matches(CONTROLS))
   if (control) return control

@@ -4,12 +4,14 @@ import {
   formOf,
   getNameSentWith,
   getOnlyPassword,
+  inputsBeside,
   inputsIn,
   isMarked,
   isPassword,
   isSeen,
   isUsername,
 } from './fields.ts'
+import { findControl } from './scriptedSending.ts'
 
 /**
  * The name that the user has sent where no password was asked for. It belongs to the password that is asked for next, and
@@ -17,11 +19,27 @@ import {
  */
 let sent: SentName | undefined
 
-/** The same for a password that was refused and is asked for again, also on the next page. */
+/** Without what may follow there, such as a button to show the password or what was wrong with it. */
+const beginningOf = (label: Element) =>
+  [...label.childNodes].map(node => node.textContent?.trim()).find(Boolean)
+
+/** A second factor may differ only in what the user reads there, and some sites number their fields anew each time. */
+const marksOf = ({ name, id, autocomplete, placeholder, ariaLabel, labels }: HTMLInputElement) => [
+  name || id.replace(/\d+/g, ''),
+  autocomplete,
+  placeholder,
+  ariaLabel,
+  ...[...(labels ?? [])].map(beginningOf),
+]
+
+/**
+ * The same for a password that was refused and is asked for again, also on the next page, and for all that are asked for
+ * at once, such as a memorable word.
+ */
 function keyOf(password: HTMLInputElement): string {
   const action = formOf(password)?.getAttribute('action') ?? ''
-  const names = ['name', 'id', 'autocomplete'].map(attribute => password.getAttribute(attribute))
-  return JSON.stringify([URL.parse(action, document.baseURI)?.pathname, ...names])
+  const asked = inputsBeside(password).filter(isPassword)
+  return JSON.stringify([URL.parse(action, document.baseURI)?.pathname, ...asked.map(marksOf)])
 }
 
 export function getNameOfStepBefore(password: HTMLInputElement): string | undefined {
@@ -58,6 +76,10 @@ function findSentName(event: Event): string | undefined {
   return [...document.querySelectorAll('input')].find(isSent)?.value
 }
 
+/** A click on plain text chooses no other account, and the second one of a double click belongs to the first. */
+const mayChooseAnother = (event: Event) =>
+  event instanceof UIEvent && event.detail < 2 && findControl(event.composedPath()) !== undefined
+
 /** Follows a sign-in that asks for the name first. */
 export function followSteps(): void {
   function note(name: SentName | undefined): void {
@@ -68,7 +90,7 @@ export function followSteps(): void {
   function noteSending(event: Event): void {
     if (!event.isTrusted || (event instanceof KeyboardEvent && event.key !== 'Enter')) return
     const name = findSentName(event)
-    if (!name && !sent) return
+    if (!name && !(sent && mayChooseAnother(event))) return
     const isPasswordSeen = inputsIn(document).some(input => isPassword(input) && isSeen(input))
     if (!isPasswordSeen) note(name ? { name } : undefined)
   }

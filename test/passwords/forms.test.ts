@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test'
 import { type Browser, startBrowser, type TabPage } from '../support/browser.ts'
 import { invoke } from '../support/ipc.ts'
 import { choose } from '../support/menu.ts'
+import { clickMouse } from '../support/pointer.ts'
 import { visit } from '../support/tabs.ts'
 import { becomes } from '../support/wait.ts'
 import {
@@ -200,13 +201,19 @@ const STEPS = {
   marked: askFor('<input name="who" autocomplete="username webauthn" autofocus>'),
   remembered: askFor('<input name="who" value="ada@a.example" autocomplete="username" autofocus>'),
   newsletter: askFor('<input type="email" name="who" autofocus>'),
-  password: PASSWORD,
-  answer: inForm('<label>Your first pet <input type="password" name="answer" autofocus></label>'),
-  'in-one-page': `<div id="box"><input autocomplete="username" autofocus><button id="next">Next</button>
+  password: `${PASSWORD}<script>document.forms[0].password.id = 'input' + Date.now()</script>`,
+  answer: inForm('<label>Your first pet <input type="password" name="password" autofocus></label>'),
+  'sliding-away': `<form onsubmit="username.style = 'position: absolute; left: -999px'; password.style = ''; return false">
+    <input name="username" autocomplete="username" autofocus>
+    <input type="password" name="password" style="display: none"><button>Next</button></form>`,
+  'in-one-page': `<div id="box"><input autocomplete="username" autofocus id="who"><button id="next">Next</button>
+      <button onclick="who.style.opacity = 0" id="slow">Next, after a moment</button>
       <a onclick="ask()" id="other">Go on as Bob</a></div>
     <script>
       const show = html => () => void (box.innerHTML = html)
+      slow.ondblclick = show('<p onclick="askForTwo()" id="busy">One moment</p>')
       const ask = next.onclick = show(\`${PASSWORD}<button onclick="choose()" id="back">Not you?</button>\`)
+      const askForTwo = show(\`${PASSWORD.replace('<input', '<input type="password" id="word"><input')}\`)
       const choose = show('<button onclick="ask()" id="bob">Bob</button>')
     </script>`,
   'remembered-in-one-page': `<div id="box"><input value="ada@a.example" autocomplete="username">
@@ -544,7 +551,7 @@ test('the name of the first step is that of the next password alone, unless the 
   await enterPassword(again, 'adas')
   await again.click('#ask-more')
   const answer = await browser.findPage('/answer')
-  await answer.click('[name="answer"]')
+  await answer.click('[name="password"]')
   browser.type('rex\n')
   await browser.findPage('/session')
   // What the page has reported was answered before this.
@@ -552,17 +559,22 @@ test('the name of the first step is that of the next password alone, unless the 
   await becomes(offer, ['ada@a.example', 'adas'])
   await closeBar()
 
-  const cases: [name: string, pressed: string[], isOffered: boolean][] = [
+  const cases: [name: string, steps: string[], isOffered: boolean][] = [
     ['in-one-page', ['#next'], true],
+    ['in-one-page', ['#slow', 'again', '#busy', '#word', 'memorable'], true],
     ['in-one-page', ['#next', '#back', '#bob'], false],
     ['in-one-page', ['#other'], false],
     ['remembered-in-one-page', ['#bob'], false],
     ['beside-a-name', [], false],
   ]
-  for (const [name, pressed, isOffered] of cases) {
+  for (const [name, steps, isOffered] of cases) {
     const signIn = await visit(browser, site.at('typed', name))
     if (name === 'in-one-page') browser.type('ada@a.example')
-    for (const button of pressed) await signIn.click(button)
+    for (const step of steps) {
+      if (step.startsWith('#')) await signIn.click(step)
+      else if (step === 'again') clickMouse(1)
+      else browser.type(step)
+    }
     await enterPassword(signIn, 'secret')
     browser.press('Return')
     await browser.findPage('/session')
@@ -704,6 +716,10 @@ test("the second step of a sign-in gets the password of the first one's name whe
     if (!password) await keyTurnsRed(page)
     await holds(page, password)
   }
+  const page = await visit(browser, site.at('steps', 'sliding-away'))
+  browser.type('bob\n')
+  await pressKey(page, '[name="password"]')
+  await holds(page, 'bob', 'bobs')
 })
 
 test('a page that tries passwords for a saved name does not see from the bar which one is right', async () => {
