@@ -8,6 +8,7 @@ import type { NativeWindow } from '../../platform/windows/nativeWindow.ts'
 import { isScripted } from '../page/scriptedPages.ts'
 import { settings } from '../settings/settings.ts'
 import { getTabIDFromWebContents, listenerOf } from '../tabs/viewManager.ts'
+import { oneAtATime } from '../util/overlap.ts'
 import { isSafeOnTheWay } from '../util/serviceAddress.ts'
 import { outwaitTyping } from '../windows/attention.ts'
 import { showMessageBox } from '../windows/dialogs.ts'
@@ -227,6 +228,9 @@ function findChanged(site: string, replaced: string, saved: readonly Login[]): s
   return username
 }
 
+/** A login that is reported later must not be judged or offered before an earlier one. */
+const inLine = oneAtATime()
+
 /** Has the window offer to save a submitted login, unless it is saved already. */
 export async function handleReportedLogin(data: unknown, sender: FrameSender): Promise<void> {
   const asker = askerOf(sender)
@@ -239,7 +243,7 @@ export async function handleReportedLogin(data: unknown, sender: FrameSender): P
   try {
     // Whoever has signed in types on elsewhere, so no PIN is asked: while it locks, a saved login is offered again. To
     // keep silent about it would tell a page, which the bar pushes down, and a passer-by that they have guessed right.
-    const unlocked = await getLogins(await loadManager(BUILT_IN), asker)
+    const unlocked = await inLine(async () => getLogins(await loadManager(BUILT_IN), asker))
     const saved = unlocked ?? []
     const names = [shown, otherName]
       .filter(name => typeof name === 'string')
