@@ -729,6 +729,8 @@ test('a page that tries passwords for a saved name does not see from the bar whi
   await page.evaluate(`for (const guess of [...'abcde', 'adas']) {
     user.value = 'ada'
     pass.value = guess
+    // The browser may have filled the saved one in by now.
+    pass.dispatchEvent(new Event('input', { bubbles: true }))
     document.forms[0].dispatchEvent(new Event('submit'))
   }`)
   await becomes(offer, ['ada', 'adas'])
