@@ -186,13 +186,17 @@ const runLastStep = (
   doIt: () => Promise<void>,
 ): Promise<News> =>
   hearing(call, told, earlier, async alerts => {
+    const before = await readNotices(call)
+    // "Saved" can still stand there from the step before.
+    const confirm = async () =>
+      told.confirm((await readNotices(call)).filter(notice => !before.includes(notice)))
     await doIt()
     // Some notices are soon gone, and others come late.
-    told.confirm(await readNotices(call))
+    await confirm()
     const { open, says } = await readNews(call, told, earlier, alerts, answerBy)
     const repeated = await readAlerts(call, earlier, true)
     const news = new Set([...says, ...repeated].filter(text => told.hear(text)))
-    told.confirm(await readNotices(call))
+    await confirm()
     if (!open && ((await endsElsewhere(call, told, answerBy)) || (told.lacksWord && !told.latest)))
       news.add(call.page.title)
     return { open, says: [...news] }

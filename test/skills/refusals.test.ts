@@ -127,6 +127,7 @@ test('a question at the end is told, unless it was there when the skill was reco
     <p role="alert">We close at 6.</p>`
   const greets = `<button onclick="if (globalThis.isAgain) this.nextElementSibling.textContent = '2 letters sent.'; isAgain = true">Send</button>
     <p role="alert"></p>`
+  const wasSent = `<button>Send</button><p role="status">1 letter sent.</p>`
   const cases = [
     ['Asked', leaves, 'action: The page says: "Not sent"'],
     ['Asked', works, 'action: Skill "Asked": after this step, the page asks: "Full. Wait? Yes No"'],
@@ -142,6 +143,7 @@ test('a question at the end is told, unless it was there when the skill was reco
     ['Greeted', greets.replace('alert', 'status'), 'action: Skill "Greeted": done'],
     ['Greeted', '<button>Send</button>', 'action: The page says: "Shop /end"'],
     ['Asked', stays, 'action: Skill "Asked": after this step, the page asks: "€38 Send Not now"'],
+    ['Greeted', wasSent, 'action: Skill "Greeted": all steps ran, see what the page says'],
   ] as const
   for (const [name, body, ...told] of cases) {
     const page = await visit(browser, `${shop.address}/end`)
