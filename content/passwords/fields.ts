@@ -67,6 +67,10 @@ const isOnlyForCode = (input: HTMLInputElement) =>
 export const isCalledCode = (input: HTMLInputElement): boolean =>
   !isNamedPassword(input) && isCalled(input, /^code$/)
 
+/** As a token, or the answer to a question: its field can be made like that of the password. */
+export const isCalledOtherwise = (input: HTMLInputElement): boolean =>
+  isLabelled(input, /./) && (!isLabelled(input, PASSWORD_WORDS) || isLabelled(input, /passcode/))
+
 export const isPassword = (input: HTMLInputElement): boolean =>
   (input.type === 'password' || wasPassword(input)) && !isForCode(input) && !isOnlyForCode(input)
 

@@ -6,6 +6,7 @@ import {
   getOnlyPassword,
   inputsBeside,
   inputsIn,
+  isCalledOtherwise,
   isMarked,
   isPassword,
   isSeen,
@@ -19,17 +20,11 @@ import { findControl } from './scriptedSending.ts'
  */
 let sent: SentName | undefined
 
-/** Without what may follow there, such as a button to show the password or what was wrong with it. */
-const beginningOf = (label: Element) =>
-  [...label.childNodes].map(node => node.textContent?.trim()).find(Boolean)
-
-/** A second factor may differ only in what the user reads there, and some sites number their fields anew each time. */
-const marksOf = ({ name, id, autocomplete, placeholder, ariaLabel, labels }: HTMLInputElement) => [
-  name || id.replace(/\d+/g, ''),
-  autocomplete,
-  placeholder,
-  ariaLabel,
-  ...[...(labels ?? [])].map(beginningOf),
+/** Some sites number their fields anew each time, and change what stands in or beside them. */
+const marksOf = (password: HTMLInputElement) => [
+  password.name,
+  password.autocomplete,
+  isCalledOtherwise(password),
 ]
 
 /**

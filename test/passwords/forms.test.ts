@@ -138,7 +138,8 @@ const CODES = `<input type="hidden" name="username" value="ada"><input type="pas
   <label>CVC <input type="password" name="a1"></label><input type="password" name="cardVerificationNumber">
   <input type="password" name="digit" maxlength="1">`
 const FIXED = inForm(FIELDS.replace('name="username"', 'name="username" value="bob" readonly'))
-const PASSWORD = inForm(`<h1>Sign in</h1><input type="password" name="password" autofocus>${BUTTON}
+const PASSWORD = inForm(`<h1>Sign in</h1><input type="password" name="password" autofocus
+    placeholder="password" onfocus="placeholder = []" onblur="placeholder = name">${BUTTON}
   <button id="refuse" formaction="password?again">Send in vain</button>
   <button id="ask-more" formaction="answer">Send, and be asked for more</button>`)
 const sentWith = (name: string, label: string, kind = 'type="hidden"') =>
