@@ -85,9 +85,11 @@ function markActive(): void {
 function findAgain(text: string, found: readonly Match[]): number | undefined {
   const last = activeMatch()?.[0]
   const same = found.findIndex(([{ node, from }]) => node === last?.node && from === last.from)
-  const lost = matches.length - found.length
-  if (same >= 0 && (text !== searched || lost <= 0 || readBehind(last!) === textBehind)) return same
+  const countBeside = (all: readonly Match[]) => all.filter(([{ node }]) => node === last?.node).length
+  const isCutOut = countBeside(found) < countBeside(matches) && readBehind(last!) !== textBehind
+  if (same >= 0 && (text !== searched || !isCutOut)) return same
   if (active === undefined || text !== searched) return undefined
+  const lost = matches.length - found.length
   // A line or an editor that was drawn anew keeps its place, and another page of the same application has none yet.
   if (last?.node.isConnected === false && (Math.abs(lost) > 1 || address !== location.href)) return undefined
   // The user may have written over it.
