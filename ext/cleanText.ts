@@ -7,6 +7,8 @@ export const cutText = (value: unknown, max: number): string => textOf(value).sl
 
 export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
+export const withoutNumbers = (text: string): string => text.replace(/\d+/g, '')
+
 /** A text of one line without space around it. Cleaning it again changes nothing. */
 export const cleanText = (value: unknown, max: number): string =>
   cutText(

@@ -1,7 +1,7 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: a page may have thousands of like elements
-import { oneLine } from '../../ext/cleanText.ts'
+import { oneLine, withoutNumbers } from '../../ext/cleanText.ts'
 import { withoutCount } from '../../ext/passingTexts.ts'
-import { linkAddress, ownText, withoutNumbers } from './describe.ts'
+import { linkAddress, ownText } from './describe.ts'
 
 /** What lies in an editor is the user's text, and names nothing else. */
 export const NOT_WRITTEN = ':not([contenteditable]:not([contenteditable="false"]) *)'
@@ -70,6 +70,7 @@ export function isAction(element: Element): boolean {
   return /^$|[?\d]/.test(linkAddress(element)) || !isAddressSaid(element)
 }
 
+/** Forms number what each row has: "items[2]". */
 const markOf = (element: Element, mark: string) => withoutNumbers(element.getAttribute(mark) ?? '')
 
 /** A slide show that goes round has some of its slides twice. */

@@ -13,9 +13,6 @@ const DRAWING_LENGTH = 40
 /** Long runs of digits are the mark of an id that is made anew for each load. */
 const isLastingId = (id: string) => /^[A-Za-z][\w-]*$/.test(id) && !/\d{3}/.test(id)
 
-/** Forms number what each row has: "items[2]". */
-export const withoutNumbers = (mark: string): string => mark.replace(/\d+/g, '')
-
 /** A clock goes on for ever. */
 export const withoutTimes = (text: string): string => text.replace(/\d+(?::\d\d)+/g, '')
 

@@ -1,4 +1,4 @@
-import { oneLine } from '../../ext/cleanText.ts'
+import { oneLine, withoutNumbers } from '../../ext/cleanText.ts'
 import { isMonth, isWeekday, withoutCount } from '../../ext/passingTexts.ts'
 import type { StepTarget } from '../../messages/skills.ts'
 import {
@@ -11,7 +11,6 @@ import {
   ownText,
   renderedText,
   withoutBadge,
-  withoutNumbers,
 } from '../pageElements/describe.ts'
 import { labelText } from '../pageElements/labelText.ts'
 import { isUnmarkedRow, looksLike, unmarkedRows } from './lists.ts'

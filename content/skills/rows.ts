@@ -1,4 +1,4 @@
-import { oneLine } from '../../ext/cleanText.ts'
+import { oneLine, withoutNumbers } from '../../ext/cleanText.ts'
 import { isDate, isMonth } from '../../ext/passingTexts.ts'
 import { ANYTHING, NEW_NUMBER, type StepTarget } from '../../messages/skills.ts'
 import {
@@ -22,7 +22,6 @@ import {
   linkAddress,
   ofSameTag,
   ownText,
-  withoutNumbers,
 } from '../pageElements/describe.ts'
 import { isLasting, isMeasured, isName, isState, withoutNews } from '../pageElements/kindsOfText.ts'
 import {

@@ -1,3 +1,4 @@
+import { withoutNumbers } from '../../ext/cleanText.ts'
 import { namesDay } from '../../ext/passingTexts.ts'
 import { ANYTHING, type SkillStep, type SkillValues, type StepTarget } from '../../messages/skills.ts'
 import { isKey, saysWhole } from './mentions.ts'
@@ -152,5 +153,5 @@ export function withPageOfThing(
   if (!href || !text || /@|%40/.test(href) || !titles.some(title => saysWhole(title, text))) return step
   const names = asked.filter(([, value]) => isKey(value)).map(([name]) => name)
   if (!saysAsked(step.el.row, names) || saysAsked(step.el.text, names)) return step
-  return { ...step, el: { ...step.el, page: href.replace(/\d+/g, '') } }
+  return { ...step, el: { ...step.el, page: withoutNumbers(href) } }
 }

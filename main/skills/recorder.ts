@@ -58,8 +58,9 @@ async function noteAlerts(recording: Recording): Promise<void> {
 async function noteNotices({ page, steps }: Recording): Promise<void> {
   const last = steps.at(-1)
   const before = last?.about?.at(-1)?.join(' ')
-  const shown = before === undefined ? [] : await ask(page, 'shownNotices')
-  for (const text of shown ?? []) if (!before!.includes(text.toLowerCase())) tell(last!, text)
+  if (!last || before === undefined) return
+  const shown = (await ask(page, 'shownNotices')) ?? []
+  for (const text of shown) if (!before.includes(text.toLowerCase())) tell(last, text)
 }
 
 /** The user may stop only once a toast has gone. */

@@ -1,3 +1,4 @@
+import { withoutNumbers } from '../../ext/cleanText.ts'
 import { isRecord } from '../../messages/define.ts'
 import type { PageDialog, Skill, SkillStep, SkillValues } from '../../messages/skills.ts'
 import { swallow } from '../../platform/debug.ts'
@@ -62,8 +63,6 @@ interface ReplayOptions {
   onStep(index: number): void
 }
 
-const wordsOf = (text: string) => text.replace(/\d+/g, '')
-
 interface News {
   says: string[]
   open?: PageDialog | undefined
@@ -81,7 +80,8 @@ function followAlerts(call: PageCall, earlier: readonly string[]): Alerts {
     for (; !alerts.isOver; await call.sleep(PAUSE)) {
       const shown = await readAlerts(call, earlier)
       // One that counts or is still being written tells nothing new.
-      const isGone = (text: string) => !shown.some(each => wordsOf(each).startsWith(wordsOf(text)))
+      const isGone = (text: string) =>
+        !shown.some(each => withoutNumbers(each).startsWith(withoutNumbers(text)))
       alerts.texts = [...alerts.texts.filter(isGone), ...shown]
     }
   }

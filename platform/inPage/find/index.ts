@@ -85,10 +85,10 @@ function markActive(): void {
 function findAgain(text: string, found: readonly Match[]): number | undefined {
   const last = activeMatch()?.[0]
   const same = found.findIndex(([{ node, from }]) => node === last?.node && from === last.from)
+  if (active === undefined || text !== searched) return same < 0 ? undefined : same
   const countBeside = (all: readonly Match[]) => all.filter(([{ node }]) => node === last?.node).length
   const isCutOut = countBeside(found) < countBeside(matches) && readBehind(last!) !== textBehind
-  if (same >= 0 && (text !== searched || !isCutOut)) return same
-  if (active === undefined || text !== searched) return undefined
+  if (same >= 0 && !isCutOut) return same
   const lost = matches.length - found.length
   // A line or an editor that was drawn anew keeps its place, and another page of the same application has none yet.
   if (last?.node.isConnected === false && (Math.abs(lost) > 1 || address !== location.href)) return undefined
